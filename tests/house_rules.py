@@ -1,14 +1,14 @@
 #!/usr/bin/env python3
-"""Checks what the folders of src/ may include, that only src/platform/ knows the operating system, that all locks are
-those which the compiler checks, that bytes of others become clean text, and that the links of the documentation lead
-somewhere."""
+"""Checks that the folders of src/ include only what they may, that only src/platform/ knows the operating system, that
+all locks are of the kind that the compiler checks, that bytes from outside become valid text, and that the links in the
+documentation lead to existing files."""
 import re
 import sys
 from pathlib import Path
 
 ORDER = ["platform", "foundation", "midi", "netmidi", "qtmnp", "midi2", "transports", "engine", "gui", "app"]
 
-# The folders of src/qtmnp: the same rule holds among them.
+# The folders of src/qtmnp. Each may include only the ones before it.
 PROTOCOL_ORDER = ["wire", "session", "discovery", "hub", "directmidi"]
 
 STANDARD = set("""

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Tries how many compilers `build` of tools/prepare.sh starts at once, on computers with less memory than this one.
-Runs where it may change what /proc/meminfo tells."""
+"""Tests how many compilers the function `build` of tools/prepare.sh starts at once on computers with little memory.
+Must run where it may mount a file over /proc/meminfo."""
 import os
 import subprocess
 import sys
@@ -9,7 +9,8 @@ from pathlib import Path
 
 repository = Path(sys.argv[1])
 
-# Processors, free memory and swap in MB, and what ninja has to do; the compilers that it is allowed, and what is said.
+# Processors, free memory and swap in MB, output of ninja -n; expected number of compilers (None: ninja's default), and
+# expected message.
 CASES = [
     (4, 4350, 0, "[1/2] Building", None, ""),
     (4, 4349, 0, "[1/2] Building", "5", ""),
@@ -27,7 +28,7 @@ def write_program(path, text):
 
 
 def build(folder, processors, memory, swap, work):
-    """The words that ninja gets, and what the user reads."""
+    """Returns the arguments of ninja, and the messages for the user."""
     meminfo = folder / "meminfo"
     meminfo.write_text(f"MemTotal: 99999999 kB\nMemFree: 1 kB\nMemAvailable: {memory * 1024} kB\n"
                        f"SwapTotal: 99999999 kB\nSwapFree: {swap * 1024} kB\n")

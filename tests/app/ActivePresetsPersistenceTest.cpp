@@ -23,7 +23,7 @@ protected:
 
     ~ActivePresets() override { master.closeProject(); }
 
-    // The presets are there when it is told of, as those of a file would be.
+    // Opens a project. Its presets exist before other listeners are told of it, as presets from a file do.
     void open (const std::string& name)
     {
         struct Presets : Tr::KsMasterListener
@@ -76,7 +76,7 @@ TEST_F (ActivePresets, comeBackWithTheirProject)
     ASSERT_TRUE (support::runUntil ([&] { return isActive ("Mute"); }));
     EXPECT_FALSE (isActive ("Odd"));
 
-    // What the user switches now is remembered, if it was before.
+    // When the user switches a preset now, its new state is saved only if the settings had one before.
     switchPreset ("Mute", false);
     switchPreset ("New", true);
     EXPECT_FALSE (states().getBool ("Mute", true));
@@ -86,7 +86,7 @@ TEST_F (ActivePresets, comeBackWithTheirProject)
     master.closeProject(); // switches all off
     EXPECT_TRUE (states().getBool ("Mute", false));
 
-    // Closed and opened before the states were restored: nothing is written meanwhile.
+    // The project is closed and opened again before the states were restored. Nothing is written meanwhile.
     open ("song.tksp");
     master.closeProject();
     open ("song.tksp");

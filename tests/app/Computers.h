@@ -26,7 +26,8 @@
 #include <utility>
 #include <vector>
 
-// Whole computers in one network, each with the program, a JACK server, and other programs that play there.
+// Whole computers in one network, each with the program, a JACK server, and other programs that play MIDI
+// there.
 namespace support
 {
 
@@ -34,13 +35,14 @@ using tested::program;
 
 using Words = std::vector<std::string>;
 
-// Another program. It plays the lines that it reads, and prints what it hears. An empty line joins it to the
-// virtual ports for the peer. With a name of its own it is a MIDI device instead, which the hub opens by
-// itself.
+// Runs another program. It sends the messages that it reads, one on each line, and prints those that it
+// receives. An empty line connects it to the virtual ports for `peer`. With a `device` name it is a MIDI
+// device instead, which the hub opens by itself.
 inline int runInstrument (const std::string& peer, const std::string& device = {})
 {
     const auto isDevice = ! device.empty();
-    const auto name = isDevice ? device : "synth" + std::to_string (getpid()); // A computer may have several.
+    // Unique, because a computer may have several.
+    const auto name = isDevice ? device : "synth" + std::to_string (getpid());
     support::JackPeer jack (
         name, isDevice ? support::JackPeer::Kind::hardware : support::JackPeer::Kind::program, device);
     const auto say = [] (const std::string& line) { std::cout << line + "\n" << std::flush; };
@@ -48,7 +50,7 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
     std::thread listener (
         [&]
         {
-            support::Bytes heard; // A long SysEx comes in pieces.
+            support::Bytes heard; // a long SysEx comes in pieces
             while (! isEnding)
             {
                 const auto piece = jack.receive (std::chrono::milliseconds (50));
@@ -59,7 +61,7 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
                 heard.clear();
             }
         });
-    std::cin.tie (nullptr); // It plays on when nobody reads what it hears.
+    std::cin.tie (nullptr); // otherwise it would stop playing while its output isn't read
     std::string line;
     while (std::getline (std::cin, line))
     {
@@ -82,11 +84,11 @@ inline int runInstrument (const std::string& peer, const std::string& device = {
     return 0;
 }
 
-// One with a JACK server. Its programs run for as long as their objects live.
+// A computer with a JACK server. Its programs run for as long as their objects live.
 class Computer
 {
 public:
-    // The patience and the periods of its JACK server: see there.
+    // `patience` and `framesInAPeriod` are for its JackServer.
     Computer (NetworkHosts& network, int hostNumber, std::chrono::seconds patience = std::chrono::seconds (5),
               unsigned framesInAPeriod = 1024) :
         name ("host" + std::to_string (hostNumber)),
@@ -104,8 +106,9 @@ public:
                             [&]
                             {
                                 enter();
-                                // When a shell ends, the system hangs up on stopped programs of it. Their
-                                // new session is served like that of the test: see tests/support/prompt.
+                                // When a shell ends, the system hangs up on its stopped programs. A new
+                                // session prevents that. It gets the same priority as that of the test: see
+                                // tests/support/prompt.
                                 std::string session, nice, order;
                                 std::ifstream ("/proc/self/autogroup") >> session >> nice >> order;
                                 setsid();
@@ -119,10 +122,10 @@ public:
                             });
     }
 
-    // As users and scripts do while the program runs.
+    // Starts the program once more to give commands to the running hub, as users and scripts do.
     void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
 
-    // A function of the test, as another program.
+    // Runs a function of the test as another program.
     std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
     {
         return hosts.start (number,
@@ -139,7 +142,7 @@ public:
         return run ([&] { return runInstrument (peer, device); });
     }
 
-    // Before the program starts.
+    // Writes a setting. Call this before the program starts.
     void save (const char* section, const char* key, const char* value) const
     {
         Tarv::BIniFile file;
@@ -157,7 +160,7 @@ public:
         return saved.str();
     }
 
-    // The program writes what it knows every few seconds.
+    // Waits up to 10 s for the text in the settings file, which the program writes every few seconds.
     bool hasSaved (const std::string& text) const
     {
         for (int i = 0; i < 200; ++i, std::this_thread::sleep_for (std::chrono::milliseconds (50)))
@@ -171,7 +174,7 @@ public:
 private:
     std::string settingsPath() const { return home() + "/.config/Tarv/KSPlayer.tkss"; }
 
-    // Each test has computers of its own.
+    // Each test has its own computers, so the folder is named after the test too.
     std::string home() const
     {
         const auto* test = testing::UnitTest::GetInstance()->current_test_info();
@@ -179,8 +182,8 @@ private:
                + name;
     }
 
-    // JACK's servers and clients find each other by files in this folder, and a client's name has to be the
-    // only one there. So each computer gets a folder of its own.
+    // JACK's servers and clients find each other by files in /dev/shm, where each client's name must be
+    // unique. So each computer gets a /dev/shm of its own.
     static int runJack (std::chrono::seconds patience, unsigned framesInAPeriod)
     {
         if (unshare (CLONE_NEWNS) != 0 || mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
@@ -194,10 +197,10 @@ private:
         return 0;
     }
 
-    // For a process of this computer.
+    // Moves the calling process to this computer.
     void enter() const
     {
-        // A sanitizer may have a thread of its own, which stays where it is.
+        // Otherwise setns fails if a sanitizer has a thread of its own. That thread stays where it is.
         if (unshare (CLONE_FS) != 0 || setns (open (mounts.c_str(), O_RDONLY | O_CLOEXEC), CLONE_NEWNS) != 0)
             throw std::runtime_error (mounts);
         const auto folder = home();
@@ -213,7 +216,7 @@ private:
     std::string mounts, jackName;
 };
 
-// Another program at a computer, joined to a virtual port: that for a peer, or any other.
+// Another program on a computer. It connects to a virtual port: the one for a peer, or any other.
 class Instrument
 {
 public:
@@ -228,19 +231,19 @@ public:
     {
     }
 
-    ~Instrument() { process->finish(); } // A killed one would stop its JACK server for seconds.
+    ~Instrument() { process->finish(); } // a killed one would stop its JACK server for seconds
 
     Instrument (const Instrument&) = delete;
     Instrument& operator= (const Instrument&) = delete;
 
-    // Once the ports are there.
+    // Connects the program to the ports once they exist.
     bool join()
     {
         process->writeLine ("");
         return hear ("joined", std::chrono::seconds (20));
     }
 
-    void kill() { process->send (SIGKILL); } // when its JACK server ends too
+    void kill() { process->send (SIGKILL); } // only if its JACK server ends too
 
     void play (const std::string& message) { process->writeLine (message); }
 
@@ -254,7 +257,8 @@ public:
         return false;
     }
 
-    // Once nothing more comes. On a busy computer it can take a while until a note ends.
+    // Waits until nothing more comes, then returns whether all notes have ended. On a busy computer it can
+    // take a while until a note ends.
     bool isSilent()
     {
         while (hearNext (std::chrono::milliseconds (sounding.empty() ? 100 : 5000)))
@@ -262,7 +266,7 @@ public:
         return sounding.empty();
     }
 
-    // The next messages; fewer when none comes for so long.
+    // Returns the next messages, or fewer if none comes for `longest`.
     std::vector<std::string> take (size_t count, std::chrono::milliseconds longest)
     {
         std::vector<std::string> messages;
@@ -274,9 +278,9 @@ public:
         return messages;
     }
 
-    const std::string& story() const { return process->output(); } // all that it heard
+    const std::string& story() const { return process->output(); } // all that it has received
 
-    std::set<std::string> sounding; // the notes that it heard begin and not end
+    std::set<std::string> sounding; // the notes that it has received the beginning of, but not the end
 
 private:
     std::optional<std::string> hearNext (std::chrono::milliseconds longest)
@@ -301,9 +305,9 @@ public:
     }
 };
 
-// Plays a short note until it arrives: a session may still be on its way. What was played before comes first,
-// and a busy computer may take long for it. So each call has a note of its own, and gives up when nothing
-// comes for 20 s.
+// Plays a short note until it arrives, because a session may still be starting. What was played before
+// arrives first, which can take long on a busy computer. So each call has a note of its own, and gives up
+// only if nothing comes for 20 s.
 inline bool reaches (Instrument& from, Instrument& to)
 {
     static int calls = 0;
@@ -321,14 +325,15 @@ inline bool reaches (Instrument& from, Instrument& to)
     return false;
 }
 
-// Whether other programs at the two hear each other.
+// Whether other programs on the two computers hear each other.
 inline bool playTogether (const Computer& one, const Computer& other)
 {
     Instrument keys (one, other), synth (other, one);
     return keys.join() && synth.join() && reaches (keys, synth) && reaches (synth, keys);
 }
 
-// All that it has told by now. A full pipe would swallow what it says next.
+// Returns everything that the hub has printed so far. This also empties the pipe, because the hub drops lines
+// while the pipe is full.
 inline std::string storyOf (HostProcess& hub)
 {
     while (hub.readLine (std::chrono::milliseconds (100)))
@@ -336,7 +341,7 @@ inline std::string storyOf (HostProcess& hub)
     return hub.output();
 }
 
-// What follows the text at its last place, up to the next blank or another border.
+// Returns what follows the last occurrence of the text, up to the next space, ".", "/" or line end.
 inline std::string valueBehind (const std::string& output, const std::string& text)
 {
     const auto start = output.rfind (text);
@@ -346,12 +351,12 @@ inline std::string valueBehind (const std::string& output, const std::string& te
     return rest.substr (0, rest.find_first_of (" ./\n"));
 }
 
-// One of the ways in which two hubs connect, and the words for it.
+// One of the protocols by which two hubs connect, and the commands for it.
 struct Protocol
 {
-    const char *name, *found; // what the client says of "host0"
+    const char *name, *found; // what the client prints when it finds "host0"
     const char* connect;
-    Words open; // The server is found, and lets everybody in.
+    Words open; // The server can be discovered, and accepts all peers.
     const char* askAgain;
 };
 
@@ -380,7 +385,7 @@ protected:
         return hub;
     }
 
-    // Its last words are read too.
+    // Ends the hub and reads its last messages too.
     static void end (HostProcess& hub)
     {
         storyOf (hub);
@@ -396,7 +401,7 @@ protected:
         return isTold;
     }
 
-    // What "-list" says now.
+    // Returns what "-list" prints now.
     static std::string list (const Computer& computer)
     {
         const auto asking = computer.start ({ "-list" });
@@ -418,7 +423,7 @@ protected:
         return false;
     }
 
-    // The command that a line names behind this text, without the program.
+    // Returns the command that a line shows after the text `before`, without the name of the program.
     static Words wordsBehind (const std::string& text, const std::string& before)
     {
         const auto start = text.find (before);
@@ -443,7 +448,7 @@ protected:
         EXPECT_LT (time, longest) << what;
     }
 
-    // Each line that begins with a name.
+    // The line of each peer begins with its name in quotes.
     static size_t countPeers (const Computer& computer) { return count ("\n" + list (computer), "\n\""); }
 
     static size_t count (const std::string& text, const std::string& part)

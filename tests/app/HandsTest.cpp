@@ -1,7 +1,8 @@
 // ctest: prompt link=Xtst timeout=300 address-only
 #include "app/OnTheDesktop.h"
 
-// What the user's hands do in the program's window, and beside it, while real peers come and go.
+// What the user does with mouse and keyboard in the program's window and beside it, while real peers come and
+// go.
 using support::clickReally;
 using support::hasWindow;
 using support::waitFor;
@@ -11,7 +12,7 @@ namespace
 
 struct Point
 {
-    int x, y; // in the window, as on its picture
+    int x, y; // in the window, at a zoom of 100 %
 };
 
 class Hands : public support::OnTheDesktopInANetwork
@@ -58,7 +59,8 @@ protected:
         return later ({ "-list" }).find (text) != std::string::npos;
     }
 
-    // Once it changes no more, and nothing lights up under the mouse.
+    // Returns the picture of the window once it has stopped changing. Moves the mouse away first, so that
+    // nothing is highlighted.
     std::vector<uint32_t> lookAtRest() const
     {
         support::moveMouseReally (0, 0);
@@ -72,10 +74,10 @@ protected:
         return seen;
     }
 
-    // Longer than what has just appeared ignores clicks.
+    // Waits for longer than something that has just appeared ignores clicks.
     static void rest() { std::this_thread::sleep_for (std::chrono::milliseconds (1200)); }
 
-    // But for the last bit of a colour, which depends on how much is painted at once.
+    // Tolerates small differences in colour, because these depend on how much is painted at once.
     static bool areAlike (const std::vector<uint32_t>& a, const std::vector<uint32_t>& b)
     {
         const auto isNear = [] (uint32_t first, uint32_t second)
@@ -90,7 +92,7 @@ protected:
         return std::equal (a.begin(), a.end(), b.begin(), b.end(), isNear);
     }
 
-    // How wide the menu is that a right press opens there; it is closed again.
+    // Returns the width of the menu that a right click opens there, and closes the menu.
     int openMenu (Point point) const
     {
         click (point, 3);
@@ -106,18 +108,18 @@ protected:
 
 } // namespace
 
-// Without a notification area there is no other way to "Exit".
+// Without a notification area this menu is the only way to "Exit".
 TEST_F (Hands, openTheMenuByARightPressAndDoNothingElse)
 {
-    const support::JackServer jack; // Without it there would be an alert.
+    const support::JackServer jack; // without it there would be an alert
     const auto peer = startPeer ({ "-netAllowAll" });
     startWindowManager (false);
     ASSERT_NO_FATAL_FAILURE (start());
     ASSERT_TRUE (waitFor ([] { return tellsOf ("\"host1\""); }));
     later ({ "-virtualPorts", "3" });
 
-    // The clicks that lead to it, and where it has no texts with a menu of their own. The last click on the
-    // page for routes leaves the ring on its second list.
+    // `way` has the clicks that lead to the page. Between `top` and `bottom` it has no texts with a menu of
+    // their own. The last click on the page for routes leaves the focus ring on its second list.
     struct Page
     {
         std::vector<Point> way;
@@ -153,7 +155,7 @@ TEST_F (Hands, openTheMenuByARightPressAndDoNothingElse)
     }
 }
 
-// The box of a peer comes by itself. It gets the keyboard with a click, and not before.
+// The password box for a peer opens by itself. It gets the keyboard only when the user clicks on it.
 TEST_F (Hands, goOnTypingWhenAPeerWantsAPassword)
 {
     const auto peer = startPeer ({ "-netAllowAll", "-netPassword", "secret" });
@@ -179,14 +181,14 @@ TEST_F (Hands, goOnTypingWhenAPeerWantsAPassword)
     const auto box = platform::areaOfWindow (support::findWindowBy ("WM_NAME", title));
     clickReally (box.x + box.width / 2, box.y + 10);
     ASSERT_TRUE (waitFor ([&] { return ! other.hasKeyboard(); }));
-    std::this_thread::sleep_for (std::chrono::milliseconds (100)); // The box hears of it a little later.
+    std::this_thread::sleep_for (std::chrono::milliseconds (100)); // the box is told a little later
     for (const auto key : { XK_s, XK_e, XK_c, XK_r, XK_e, XK_t, XK_Return })
         support::pressRealKey (key);
     EXPECT_TRUE (waitFor ([] { return tellsOf ("\"host1\" is connected"); }));
 }
 
-// An alert pushes the list down, and lets it up again when its peer goes. What comes under the mouse by that
-// is not what the user has aimed at.
+// An alert pushes the list down, and the list moves up again when the alert's peer leaves. If something has
+// just come under the mouse by that, the user hasn't aimed at it.
 TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
 {
     const support::JackServer jack;
@@ -198,7 +200,7 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
     const auto isConnected = [] { return tellsOf ("\"host1\" is connected"); };
     ASSERT_TRUE (waitFor (isConnected));
 
-    // "Connect to IP address...", and "Disconnect" of the first row when an alert stands above it.
+    // Here is "Connect to IP address...". While an alert is shown, "Disconnect" of the first row is here.
     const Point aim{ 340, 251 };
 
     for (const bool waits : { false, true })
@@ -226,7 +228,7 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
     }
 }
 
-// They set up several devices in a row, and press again when a press seems to do nothing.
+// Users set up several devices in a row, and click again if a click seems to do nothing.
 TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
 {
     const support::JackServer jack;
@@ -251,7 +253,7 @@ TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
         rest();
     };
 
-    // Their first connection to the third brings a notice, which pushes all devices down.
+    // The first connection to the third device shows a notice, which pushes all devices down.
     for (const int zoom : { 200, 100 })
     {
         SCOPED_TRACE (zoom);
@@ -262,7 +264,7 @@ TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
         EXPECT_TRUE (waitFor ([&] { return hasAlert(); }));
         rest();
         EXPECT_TRUE (isConnected ("host1") && isConnected ("host3"));
-        later ({ "-rtpcDisconnect", "host3", "-close" }); // It would come back by itself.
+        later ({ "-rtpcDisconnect", "host3", "-close" }); // otherwise it would connect again by itself
         hub->finish();
     }
     ASSERT_NO_FATAL_FAILURE (startWithFirstDevice());
@@ -281,7 +283,7 @@ TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
     rest();
     EXPECT_TRUE (isConnected ("host1"));
 
-    // Two want in: only the one whom the alert has named is let in.
+    // Two peers want to connect. Only the one that the alert has named is accepted.
     for (const auto* name : { "host1", "host2" })
         later ({ "-netDisconnect", name });
     for (const int host : { 1, 2 })
@@ -311,7 +313,7 @@ TEST_F (Hands, restOnAButtonAndSeeWhatItIsFor)
     EXPECT_TRUE (waitFor ([] { return ! hasWindow ("tooltip"); }));
 }
 
-// A page has its buttons ready while it slides in.
+// The buttons of a page work while it slides in.
 TEST_F (Hands, neverWaitForAPageThatTheyOpen)
 {
     const support::JackServer jack;

@@ -11,11 +11,12 @@
 #include <thread>
 #include <vector>
 
-// What a stranger does who knows the name and the id of a computer. Both go on until they are killed.
+// Plays a stranger that knows the name and the id of a computer. `callAs` and `answerAs` run until their
+// process is killed.
 namespace support
 {
 
-// Calls the hub again and again. It prints what it gets.
+// Calls the hub again and again. Prints "is in" whenever the hub accepts it.
 inline int callAs (const std::string& name, const std::string& id, const std::string& hubAddress,
                    const std::string& host = {})
 {
@@ -39,14 +40,15 @@ inline int callAs (const std::string& name, const std::string& id, const std::st
     }
 }
 
-// How he tries to pass for the one whose name he uses.
+// How the stranger tries to pass for the computer whose name it uses.
 struct Trick
 {
-    std::vector<std::string> lenders{}; // He takes questions for the bond to the hubs at these addresses.
-    std::string goodbye{};              // He ends each session with this, and else wants a password.
+    std::vector<std::string> lenders{}; // addresses of hubs to which it forwards questions about the bond
+    // The reason with which it ends each session; empty: it asks for a password instead.
+    std::string goodbye{};
 };
 
-// The answer of a hub's server to a question for the bond, if it has one.
+// Asks a hub's server the question about the bond. The result is empty if the hub has no proof.
 inline ByteVector borrowFromServer (const ByteVector& question, const std::string& lender)
 {
     const Tarv::BNetAddress hub (Tarv::BString (lender), 37000);
@@ -61,7 +63,7 @@ inline ByteVector borrowFromServer (const ByteVector& question, const std::strin
     return answer && answer->proof ? payload : ByteVector();
 }
 
-// The same of its directory. Both are whole datagrams.
+// Asks a hub's directory the same. Question and answer are whole datagrams.
 inline ByteVector borrowFromDirectory (const ByteVector& question, const std::string& lender)
 {
     const Tarv::BNetAddress hub (Tarv::BString (lender), 37000);
@@ -74,7 +76,7 @@ inline ByteVector borrowFromDirectory (const ByteVector& question, const std::st
     return answer;
 }
 
-// Announces itself five times a second, and lets everybody in who gives his password.
+// Announces itself five times a second, and accepts each caller that sends its password.
 inline int answerAs (const std::string& name, const std::string& id, const std::string& broadcastAddress,
                      const Trick& trick = {})
 {

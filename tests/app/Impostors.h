@@ -5,8 +5,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "netmidi/Peers.h"
 
-// Names, ids and addresses can be heard by everybody. A stranger in the network uses those of a computer that
-// has played here before, whenever that one is away.
+// Every device in the network can read names, ids and addresses. Here a stranger uses those of a computer
+// that has played here before, whenever that computer is absent.
 namespace support
 {
 
@@ -25,7 +25,7 @@ inline int answerAsStage()
     return answerAs ("host0", stageId, NetworkHosts::broadcastAddress());
 }
 
-// He knows no secret, so he borrows the proof of "stage", or of "studio" itself.
+// The stranger knows no secret, so it borrows the proof from "stage", or from "studio" itself.
 inline int answerWithBorrowedProofs()
 {
     return answerAs ("host0", stageId, NetworkHosts::broadcastAddress(),
@@ -41,7 +41,7 @@ inline int sayGoodbyeAsStage()
 class Impostors : public ComputersTest
 {
 protected:
-    // "studio" calls "stage", and both have played together before.
+    // "studio" calls "stage". They have a bond, as after an earlier session.
     void SetUp() override
     {
         ComputersTest::SetUp();
@@ -60,7 +60,7 @@ protected:
         stage->command ({ "-netNotAllowAll" });
     }
 
-    // "studio" stands outside: "stage" wants a password now.
+    // Afterwards "studio" has no session, because "stage" wants a password now.
     void wantPassword()
     {
         stage->command ({ "-netPassword", "secret" });
@@ -69,7 +69,7 @@ protected:
         ASSERT_TRUE (atStudioHub->waitForLine ("wants its password")) << story();
     }
 
-    // From then on "studio" has it stored.
+    // From then on "studio" has the password in its settings.
     void givePassword()
     {
         wantPassword();

@@ -31,7 +31,7 @@ void follow (Tr::HeldNotes& held, const std::string& line)
     held.follow (message.data(), 3);
 }
 
-// An instrument of somebody else's make: it ends nothing by itself, and says each end once. At the hub
+// An instrument of another maker. It ends no notes by itself, and sends each end only once. At the hub
 // another program plays with it.
 struct Pair
 {
@@ -41,7 +41,8 @@ struct Pair
     std::optional<Instrument> atHub;
     Tr::HeldNotes onInstrument, onHub;
     bool hasInstrumentHeard = false, hasHubHeard = false;
-    bool saysAgain = false; // what was lost. Else a wheel stays where the hub heard it last.
+    // Whether its protocol repeats what was lost; if not, a wheel can stay where it was at the hub.
+    bool saysAgain = false;
 
     void hear()
     {
@@ -58,7 +59,7 @@ struct Pair
         }
     }
 
-    // A session and its ports may still be on their way.
+    // Whether both sides have received something. A session and its ports may still be starting.
     bool isReached()
     {
         play ({ "BF 10 01" });
@@ -80,7 +81,7 @@ struct Pair
 class InstrumentsAway : public support::ComputersTest
 {
 protected:
-    // Two for each protocol: one is called, the other one calls.
+    // Starts two instruments for each protocol. The hub calls one of them, and the other one calls the hub.
     void startPairs()
     {
         hosts.emplace (5);
@@ -114,7 +115,8 @@ protected:
         pair.instrument = hosts->start (pair.host, words);
     }
 
-    // Until it holds for all of them, or so many seconds have passed. Tells how long each took.
+    // Waits until the condition holds for all pairs, or `longest` seconds have passed. Returns how long each
+    // pair took.
     template <typename Condition>
     std::string waitForAll (double longest, Condition&& holds)
     {
@@ -148,7 +150,8 @@ protected:
 
 } // namespace
 
-// Their Wi-Fi pauses, and somewhere in it all keys, pedals and wheels are let go, on both sides.
+// The wireless network pauses. At some time in the pause all keys, pedals and wheels are released, on both
+// sides.
 TEST_F (InstrumentsAway, endWhatWasLetGoMeanwhile)
 {
     ASSERT_NO_FATAL_FAILURE (startPairs());
@@ -189,7 +192,7 @@ TEST_F (InstrumentsAway, endWhatWasLetGoMeanwhile)
         std::cout << "away for " << pause << " s, let go after " << release << " s, at rest after:" << back
                   << std::endl;
         waitForAll (10,
-                    [] (Pair& pair) // What he plays next shows that something was lost.
+                    [] (Pair& pair) // the next note shows the hub that something was lost
                     {
                         pair.instrument->writeLine ("92 01 40");
                         pair.instrument->writeLine ("82 01 40");

@@ -6,7 +6,7 @@
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
 #include "qtmnp/wire/SubPortMessages.h"
 
-// Each peer gets what is his, whatever others call themselves.
+// Each peer gets what belongs to it, whatever names others use.
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 using support::Computer;
@@ -29,7 +29,8 @@ void say (const std::string& line)
     std::cout << line << std::endl;
 }
 
-// He asks a hub to let him in, and says what comes of it.
+// The stranger asks a hub for a session. For each line that it reads, it prints whether the hub has accepted
+// it.
 int knock (const std::string& name, const std::string& address)
 {
     auto peer = RawPeer::connectTo (Tarv::BNetAddress (Tarv::BString (address), port));
@@ -45,7 +46,7 @@ int knock (const std::string& name, const std::string& address)
     return 0;
 }
 
-// His server, which everybody finds.
+// The stranger's server, which all hubs discover.
 class StrangeServer
 {
 public:
@@ -76,7 +77,7 @@ private:
     UDP_MIDI_Directory directory;
 };
 
-// His server never answers. He says who comes.
+// Runs a server of the stranger that never answers. Prints at the end how many clients have connected.
 int serve (const std::string& name)
 {
     const StrangeServer stranger (name);
@@ -98,8 +99,9 @@ int serve (const std::string& name)
     return 0;
 }
 
-// He lets a client in, bears the name of another server in the session, and offers a port of the same
-// name as that one. For each line that he reads he takes a step: he closes his port, and ends the session.
+// Accepts a client, uses the name of another server in the session, and offers a port with the same name as
+// one of that server. For each line that it reads it takes a step: first it closes its port, then it ends the
+// session.
 int pretend (const std::string& name, const std::string& other, const char* portName)
 {
     const StrangeServer stranger (name);
@@ -139,7 +141,7 @@ int pretend (const std::string& name, const std::string& other, const char* port
     return 0;
 }
 
-// A mixer whose faders move, one step for each line that it reads.
+// A mixer whose fader moves one step for each line that it reads.
 int mix (const char* name)
 {
     const Tr::FakeMixer mixer (name, Tr::MixerDiscovery::udpPort, Tr::MixerDiscovery::mixerPort);
@@ -154,7 +156,7 @@ using KnownPeers = support::ComputersTest;
 
 } // namespace
 
-// Two computers are called "raspberrypi", and a note of the first is held while the second comes in.
+// Two computers are called "raspberrypi". A note of the first is held while the second connects.
 TEST_F (KnownPeers, areTwoOfOneName)
 {
     NetworkHosts hosts (3);
@@ -189,8 +191,8 @@ TEST_F (KnownPeers, areTwoOfOneName)
     EXPECT_EQ (synth.sounding, (std::set<std::string>{ "3C", "3E", "40" }));
 }
 
-// A stranger has the name of a server that wants a password: he waits at the hub, and later takes the place
-// of the server in the network.
+// A stranger has the name of a server that wants a password. First it waits for an answer of the hub. Later
+// it replaces the server in the network.
 TEST_F (KnownPeers, getNothingForABorrowedName)
 {
     NetworkHosts hosts (3);
@@ -222,8 +224,8 @@ TEST_F (KnownPeers, getNothingForABorrowedName)
     EXPECT_TRUE (stranger->waitForLine ("clients 0")) << stranger->output();
 }
 
-// The user has the same port of two servers, and one of them calls himself like the other once he is
-// connected.
+// The user has opened ports of one name on two servers. Once one of them is connected, it takes the other's
+// name.
 TEST_F (KnownPeers, keepTheirPortsWhenAnotherTakesTheirName)
 {
     NetworkHosts hosts (3);
@@ -253,7 +255,7 @@ TEST_F (KnownPeers, keepTheirPortsWhenAnotherTakesTheirName)
         }
     }
 
-    // The settings still have it, too.
+    // The settings still have the port too.
     hub->send (SIGTERM);
     EXPECT_EQ (hub->wait(), 0);
     hub = client.start ({});
@@ -261,14 +263,14 @@ TEST_F (KnownPeers, keepTheirPortsWhenAnotherTakesTheirName)
     EXPECT_TRUE (program.join() && reaches (keys, program)) << storyOf (*hub);
 }
 
-// A program hears a single port of a peer, who loses his address and his program, and comes back with others.
-// Nobody joins that program to the port anew.
+// A program hears a single port of a peer. The peer loses its address, its program is killed, and both are
+// replaced. The listening program hears the port again without being connected to it anew.
 TEST_F (KnownPeers, comeBackToTheirPorts)
 {
     NetworkHosts hosts (2);
     const Computer peer (hosts, 0), listener (hosts, 1);
     peer.save ("MIDI.virtual", "UserPorts", R"(["Keys"])");
-    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // It was there before.
+    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // as if it had run before
     listener.save ("NetMIDI.SubPorts", "Ports", R"([{"Host":"host0","DirectPorts":["Keys Virtual"]}])");
     const auto hub = listener.start ({ "-netAllowAll" });
     auto playing = peer.start ({ "-netConnect", "host1" });
@@ -279,7 +281,8 @@ TEST_F (KnownPeers, comeBackToTheirPorts)
         ASSERT_TRUE (keys.join() && reaches (keys, program));
     }
 
-    hosts.removeAddress (0, NetworkHosts::address (0) + "/24"); // Nobody hears that the program ends.
+    // Without an address, the system can't tell the other computer that the program has ended.
+    hosts.removeAddress (0, NetworkHosts::address (0) + "/24");
     playing->send (SIGKILL);
     playing->wait();
     hosts.addAddress (0, "10.66.0.77/24");
@@ -294,12 +297,12 @@ TEST_F (KnownPeers, comeBackToTheirPorts)
     EXPECT_EQ (hub->output().find ("host0 2"), std::string::npos) << hub->output();
 }
 
-// The name of a server is changed while it plays, and then its computer goes.
+// A server gets another name while it plays. Then it is killed and starts again.
 TEST_F (KnownPeers, comeBackToTheirPortsUnderNewNames)
 {
     NetworkHosts hosts (2);
     const Computer peer (hosts, 0), listener (hosts, 1);
-    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // It was there before.
+    peer.save ("Current", "GlobalInstanceId", "0123456789ABCDEF0000"); // as if it had run before
     auto playing = peer.start ({ "-netAllowAll" });
     const auto hub = listener.start ({ "-netConnect", "host0" });
     Instrument program (listener, peer);

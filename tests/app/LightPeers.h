@@ -24,26 +24,26 @@
 namespace support
 {
 
-// Hundreds of computers in one process: each has an address and a name of its own, is found by hubs, calls
-// them and lets them in. Only a hub that all of them know is a real one.
+// Hundreds of computers in one process. Each has its own address and name, is discovered by hubs, calls them
+// and accepts their calls. Only the hub that they all know is a real one.
 //
 // Each line that the process reads is a command:
 //
-//     show FIRST COUNT    these are found from now on
-//     call FIRST COUNT    these connect to the hub, which prints "in NAME" for each once it is in
-//     leave FIRST COUNT   these say goodbye
+//     show FIRST COUNT    these peers can be discovered from now on
+//     call FIRST COUNT    these connect to the hub; prints "in NAME" for each that is accepted
+//     leave FIRST COUNT   these end their sessions and withdraw their announcements
 //     offer FIRST PORTS   this one has so many MIDI ports, "Port 0" and so on
-//     play FIRST COUNT    this one plays so many notes, the next one awaits each, and "heard NUMBER MEDIAN
-//                         LONGEST" is printed, with times in milliseconds
+//     play FIRST COUNT    this one plays so many notes, each after the previous one has arrived; prints
+//                         "heard NUMBER MEDIAN LONGEST", with times in ms
 //
-//     invite FIRST COUNT PORT    these connect by Network MIDI 2.0, to the hub's port for it
+//     invite FIRST COUNT PORT    these connect over Network MIDI 2.0, to this port of the hub
 class LightPeers
 {
 public:
-    // The name of its virtual port too.
+    // The peer's virtual port has this name too.
     static std::string nameOf (int peer) { return "Peer " + std::to_string (peer); }
 
-    // All are at one host, and reach the hub at the other one.
+    // All peers run on the computer `host`, and reach the hub on the computer `hub`.
     static std::unique_ptr<HostProcess> start (NetworkHosts& hosts, int host, int hub)
     {
         hosts.addAddress (hub, "10.67.0.1/16");
@@ -52,8 +52,8 @@ public:
         return hosts.start (host, [] { return LightPeers (true).run(); });
     }
 
-    // After the above, some more at the same host that nobody finds: what they measure doesn't have the work
-    // of the others in it.
+    // Call this after `start`. Starts further peers on the same computer, which can't be discovered. Their
+    // measurements don't include the work of the others.
     static std::unique_ptr<HostProcess> startPlayers (NetworkHosts& hosts, int host)
     {
         return hosts.start (host, [] { return LightPeers (false).run(); });
@@ -62,11 +62,11 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    // By Network MIDI 2.0.
+    // A peer that connects over Network MIDI 2.0.
     struct Invitation
     {
         platform::Socket socket;
-        Tr::M2NetPacketW datagram; // again and again, until it is answered
+        Tr::M2NetPacketW datagram; // sent again and again until it is answered
     };
 
     struct Session
@@ -75,7 +75,7 @@ private:
         platform::Socket socket;
         std::vector<uint8_t> received{};
         bool isClient = false;
-        bool hasBegun = false; // The connection stands.
+        bool hasBegun = false; // the connection is established
     };
 
     explicit LightPeers (bool areFound)
@@ -287,7 +287,7 @@ private:
         sessions.push_back ({ peerAt (own.sin_addr), socket, {}, false, true });
     }
 
-    // False at the end of the session.
+    // Returns false at the end of the session.
     bool serve (Session& session)
     {
         if (! std::exchange (session.hasBegun, true))
@@ -340,7 +340,7 @@ private:
                 poll (wanted.data(), wanted.size(), 1000);
                 for (size_t place = 0; place < wanted.size(); ++place)
                     if (wanted[place].revents != 0 && ! serve (sessions[place]))
-                        return; // The hub has gone, and nobody is told anything.
+                        return; // the hub has ended, so no result is printed
             }
             if (awaited.empty())
                 times.push_back (std::chrono::duration<double, std::milli> (Clock::now() - begin).count());
@@ -436,8 +436,8 @@ private:
     std::vector<Session> sessions;
     std::vector<Invitation> invitations;
     std::set<int> shown;
-    std::vector<int> refused;     // They call again.
-    std::vector<uint8_t> awaited; // by the one that listens
+    std::vector<int> refused;     // peers that will call again
+    std::vector<uint8_t> awaited; // the note that the listening peer waits for; empty: it has arrived
     int provider = -1;
     std::vector<QTMNP_SubPort_Info> ports;
 };

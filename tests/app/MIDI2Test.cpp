@@ -11,7 +11,7 @@
 #include <gmock/gmock.h>
 #include <string>
 
-// MIDI 2.0 devices of the program itself, asked by instruments and programs at a JACK server.
+// MIDI 2.0 devices of the program itself. Instruments and programs at a JACK server send them requests.
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 using support::Bytes;
@@ -43,7 +43,7 @@ Bytes discovery()
                     "F7");
 }
 
-// The next MIDI-CI message of that kind; empty when none comes.
+// Returns the next MIDI-CI message of this kind, or an empty one if none comes.
 Bytes hear (JackPeer& peer, uint8_t kind, milliseconds longest = std::chrono::seconds (20))
 {
     for (;;)
@@ -96,7 +96,7 @@ TEST (MIDI2, anInstrumentFindsTheHub)
     running.finish();
 }
 
-// A synth that knows no MIDI-CI, played by a program over the routes of the hub.
+// A program plays a synth that has no MIDI-CI, over the routes of the hub.
 TEST (MIDI2, aProxyAnswersForASynth)
 {
     Tarv::BIniFile file;
@@ -158,6 +158,6 @@ TEST (MIDI2, aProxyAnswersForASynth)
     EXPECT_EQ (ask ("ResourceList"), R"([{"resource":"Gr\u00F6\u00DFe"}])");
     EXPECT_EQ (ask (R"(Gr\u00F6\u00DFe)"), R"({"\u00FC":")" + text + R"("})");
     while (! synth.receive (milliseconds (50)).empty())
-        ; // It gets the questions too.
+        ; // the synth gets the requests too
     running.end (SIGTERM);
 }

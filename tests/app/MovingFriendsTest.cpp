@@ -3,7 +3,7 @@
 
 using MovingFriends = support::Impostors;
 
-// A friend can get another address, and lose the card that he plays by while he has a second one.
+// A friend can get another address. It can also lose the card over which it plays, while it has a second one.
 TEST_F (MovingFriends, areBackSoon)
 {
     const auto expectBackAfter = [&] (const char* move, const std::function<void()>& begin) {
@@ -19,7 +19,7 @@ TEST_F (MovingFriends, areBackSoon)
     end (*atStageHub);
 }
 
-// He gets no note, and not the password that the friend has stored.
+// The stranger gets no note, and not the password that the friend has stored.
 TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
 {
     givePassword();
@@ -42,7 +42,7 @@ TEST_F (MovingFriends, areBackSoonWhileAStrangerUsesTheirName)
     end (*atStageHub);
 }
 
-// "stage" has a new password, and nobody sits at "studio" who could type it. So "stage" calls, and is let in.
+// "stage" has a new password, and there is no user at "studio" to type it. So "stage" calls, and is accepted.
 TEST_F (MovingFriends, areMetWhenTheyWaitOutside)
 {
     wantPassword();

@@ -4,13 +4,14 @@
 
 #include <future>
 
-// Programs play together while something happens to the network.
+// Programs play together while the network has faults.
 namespace support
 {
 
 using Seconds = std::chrono::duration<double>;
 
-// Eight notes a second, each held for half a second, and a controller with each. All of them are numbered.
+// Plays eight notes a second, each held for half a second, and a controller with each. All of them are
+// numbered.
 class Player
 {
 public:
@@ -22,9 +23,9 @@ public:
     }
 
     static constexpr std::chrono::milliseconds interval{ 125 };
-    static constexpr int held = 4; // so many intervals
+    static constexpr int held = 4; // length of a note, in intervals
 
-    // Plays what is due by now, and takes in what it hears.
+    // Plays what is due by now, and reads what has arrived.
     void work()
     {
         for (; begin + played * interval <= std::chrono::steady_clock::now(); ++played)
@@ -45,7 +46,8 @@ public:
             instrument.play (message (0x80, i, 64));
     }
 
-    // Once the other has finished: that no note is on, and what is no note has come whole and in its order.
+    // Call this after `other` has finished. Expects that no note is held. If `isWhole`, all controllers must
+    // have arrived in their order.
     void expectAllOf (const Player& other, bool isWhole)
     {
         EXPECT_TRUE (instrument.hear (message (0x80, other.played - 1, 64), std::chrono::seconds (10)));
@@ -60,7 +62,8 @@ public:
         EXPECT_TRUE (! isWhole || controllers == expected) << controllers;
     }
 
-    // Once the other has finished: each of his notes once, and in their order. Others have another velocity.
+    // Call this after `other` has finished. Expects each of its notes once and in order. Notes with another
+    // velocity are ignored.
     void expectEachNoteOf (const Player& other) const
     {
         std::string notes, expected;
@@ -73,7 +76,7 @@ public:
         EXPECT_EQ (notes, expected);
     }
 
-    // Whether it has heard the other in time for a while, and since then.
+    // Whether the other player's notes have arrived in time for a while after `since`, and still do.
     bool isInTime (double since) const
     {
         return lastInTime - std::max (inTimeSince, since) > 0.2 && now() - lastInTime < 0.5;
@@ -90,7 +93,7 @@ private:
         return Tarv::BString::format ("%02X %02X %02X", status, number % 128, value % 128).c_str();
     }
 
-    // In time is a note of the last half second. A busy computer may take as long again.
+    // A note from the last half second is in time. A busy computer may add another half second.
     void hear (int number)
     {
         const auto time = now();
@@ -110,7 +113,7 @@ private:
     double lastInTime = 0;
 };
 
-// What happens to the network.
+// A fault of the network. Times are in seconds.
 struct Fault
 {
     const char* name;
@@ -120,7 +123,7 @@ struct Fault
     bool endsSession = false;
 };
 
-// Some who play in pairs, each with his neighbour in the list.
+// Plays with several programs in pairs. Each one's partner is its neighbour in the list.
 class Music
 {
 public:
@@ -132,8 +135,8 @@ public:
         playUntilInTime (0, 5);
     }
 
-    // All hear in time again what their neighbours play, and no old notes. Returns how much longer than
-    // the fault was to last it was until the last one did.
+    // Expects that all players hear their partners in time again, and no old notes. Returns the time from the
+    // planned end of the fault until the last player did, in seconds.
     double expectBackAfter (const Fault& fault)
     {
         double longest = 0;
@@ -156,8 +159,9 @@ public:
             std::cout << " " << back << " s (" << player.oldNotes << " old notes)";
             EXPECT_LT (back, fault.longestReturn) << fault.name << ", " << fault.duration << " s";
             longest = std::max (longest, duration - fault.duration + back);
-            // A short pause loses nothing, and a busy computer makes it longer. What was played in a long one
-            // may come in pieces: then the notes begin that are held at the end of the first.
+            // A short pause loses nothing, so its notes arrive late, and a busy computer makes it longer.
+            // What was played in a long pause may arrive in pieces. Then those notes begin that are held at
+            // the end of the first piece.
             EXPECT_LE (player.oldNotes,
                        fault.duration > 3 ? Player::held : 10 + 8 * std::min (duration + back, 1.75))
                 << fault.name << ", " << fault.duration << " s";
@@ -166,7 +170,7 @@ public:
         return longest;
     }
 
-    // What is no note gets lost only with a session.
+    // Controllers get lost only with a session. `isWhole`: none may be missing.
     void end (bool isWhole = true)
     {
         for (auto& player : players)
@@ -188,7 +192,8 @@ private:
             player.work();
     }
 
-    // A busy computer may take a second for it. What is heard only then would count as old.
+    // Plays on while `happens` runs, which can take a second on a busy computer. Otherwise the notes of this
+    // time would be read too late and count as old.
     void playDuring (const std::function<void()>& happens)
     {
         auto over = std::async (std::launch::async, happens);

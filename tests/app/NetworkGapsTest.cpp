@@ -3,7 +3,7 @@
 
 #include <random>
 
-// The network pauses while one computer plays with two others, over one protocol each.
+// The network pauses while one computer plays with two others, over a different protocol with each.
 using support::Computer;
 using support::Instrument;
 
@@ -28,7 +28,8 @@ TEST_F (NetworkGaps, leaveTheMusicOfNow)
     ASSERT_TRUE (reaches (toOwn, atOwn) && reaches (atOwn, toOwn));
     ASSERT_TRUE (reaches (toMidi2, atMidi2) && reaches (atMidi2, toMidi2));
 
-    // A short pause loses nothing. On a busy computer some are no short ones.
+    // A short pause loses nothing. On a busy computer some pauses get longer than planned, and these don't
+    // count.
     int shortPauses = 0;
     for (int i = 0; i < 12 && shortPauses < 3; ++i)
     {

@@ -15,7 +15,7 @@ using std::chrono::seconds;
 namespace
 {
 
-// From port 7000 to the port of the first host, and back.
+// Relays datagrams between its port 7000 and this port of the first computer. Drops some and swaps others.
 int runRelay (int port)
 {
     const auto makeAddress = [] (const std::string& host, int number)
@@ -31,7 +31,7 @@ int runRelay (int port)
     {
         int socket = ::socket (AF_INET, SOCK_DGRAM, 0);
         sockaddr_in peer{};
-        std::vector<char> held; // goes out behind the next one
+        std::vector<char> held; // sent after the next one
     };
 
     Side sides[2];
@@ -143,7 +143,7 @@ TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
     }
 }
 
-// The two have called each other. Either question may come first.
+// The two have called each other, so the client's user is asked two questions. Either may come first.
 TEST_F (NetworkMidi2Test, nobodyIsAskedForThePasswordOfWhoPlays)
 {
     serving = startHub (*server, { "-nm2hEnablePasswordAuth", "secret" });
@@ -167,8 +167,8 @@ TEST_F (NetworkMidi2Test, nobodyIsAskedForThePasswordOfWhoPlays)
     end (*serving);
 }
 
-// A keyboard of the server is an endpoint of its own. It is pulled out and put back, the hub
-// starts anew and gets another name.
+// A keyboard of the server is an endpoint of its own. It is unplugged and plugged in again. Then the hub
+// restarts and gets another name.
 TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
 {
     const auto plugIn = [&] { return std::make_unique<Keyboard> (*server, "Keys"); };
@@ -203,7 +203,7 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
     end (*serving);
 }
 
-// A device whose program knows nothing of this one, as a host and as a client.
+// A device with a program of another maker, as a host and as a client.
 TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
 {
     const auto startPeer = [&] (Words words)
@@ -217,7 +217,7 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
         ASSERT_TRUE (peer.waitForLine ("connected")) << hub->output();
         Instrument here (*server, name);
         ASSERT_TRUE (here.join()) << hub->output();
-        const auto isRouted = [&] // a moment after the port is there
+        const auto isRouted = [&] // routes start a moment after the port exists
         {
             peer.writeLine ("80 01 40");
             return here.hear ("80 01 40", std::chrono::milliseconds (50));
@@ -247,7 +247,7 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
     auto keys = startKeys();
     tryBothWays (*keys, "Keys");
 
-    // His program is killed, and starts again while the hub still says goodbye to the old one.
+    // The peer's program is killed, and starts again while the hub is still ending the old session.
     keys->send (SIGKILL);
     keys->wait();
     const auto disconnecting = server->start ({ "-nm2hDisconnect", "Keys" });
@@ -259,7 +259,7 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
     end (*hub);
 }
 
-// A third computer knows name and id of the client, which everybody can hear.
+// A third computer knows the client's name and id, which every device can hear.
 TEST_F (NetworkMidi2Test, strangersGetNothingAndDisturbNobody)
 {
     serving = startHub (*server);
@@ -281,7 +281,7 @@ TEST_F (NetworkMidi2Test, strangersGetNothingAndDisturbNobody)
     end (*serving);
 }
 
-// Between the two stands a relay that drops every tenth datagram and swaps others.
+// Between the two is a relay that drops one datagram in ten and swaps others.
 TEST_F (NetworkMidi2Test, losesNothingOnABadNetwork)
 {
     serving = startHub (*server, { "-nm2hAllowAll" });

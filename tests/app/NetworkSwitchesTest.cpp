@@ -2,7 +2,7 @@
 #include "app/TwoHubs.h"
 #include "support/WaitFor.h"
 
-// What the user lets through counts at once, in all protocols, and after the next start.
+// What the user allows or forbids takes effect at once, in all protocols, and after the next start too.
 using namespace support;
 using std::chrono::milliseconds;
 using std::chrono::seconds;
@@ -15,7 +15,7 @@ class NetworkSwitches : public TwoHubs
 protected:
     NetworkSwitches() : TwoHubs ({ "-nm2c", "-nm2h" }) {}
 
-    // The server has no user who answers.
+    // Expects that the server asks its user about the stranger. The question stays unanswered.
     void expectQuestion (const Computer& stranger)
     {
         const auto hub = startHub (stranger);
@@ -70,7 +70,7 @@ TEST_F (NetworkSwitches, countForThoseWhoPlay)
     server->command ({ "-netRoutes" });
     EXPECT_TRUE (plays()) << tellStory();
 
-    // A server moves when nobody is there. Then they meet at the new port.
+    // The server changes its port while no peer is connected. Then the two meet at the new port.
     client->command ({ "-netDisconnect", server->name });
     ASSERT_TRUE (serving->waitForLine ("disconnected from client")) << tellStory();
     server->command ({ "-netPort", "38000" });

@@ -8,8 +8,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-// One computer in the same network talks all the time, and has as many ports and IPv6 addresses as it likes.
-// Friends get in and play all the same.
+// One computer in the network sends all the time, from as many ports and IPv6 addresses as it likes. Friends
+// can connect and play nevertheless.
 using namespace support;
 using std::chrono::seconds;
 using Tarv::BNetAddress;
@@ -34,7 +34,7 @@ void send (int socket, const BNetAddress& to, std::span<const uint8_t> bytes)
     sendto (socket, bytes.data(), bytes.size(), 0, to.record(), to.recordLength());
 }
 
-// From each port in turn, until it is killed.
+// Sends from each port in turn, until it is killed.
 int talk (const BNetAddress& to, const std::vector<uint8_t>& datagram, int ports, int perSecond)
 {
     std::vector<int> sockets;
@@ -56,8 +56,8 @@ void waitForLine()
     std::getline (std::cin, line);
 }
 
-// After a line a friend comes. Then he asks for the time all the while, until he reads another line and has
-// had the next answer. Prints the milliseconds of the longest silence.
+// Connects as a friend when it has read a line. Then it asks for the time continuously, until it has read
+// another line and received the next answer. Prints the longest silence, in ms.
 int listenForSilence (const BNetAddress& hub)
 {
     constexpr uint32_t number = 7;
@@ -115,7 +115,8 @@ protected:
 
 } // namespace
 
-// The friend has given the hub's address. He isn't part of its network, and neither are 100 ports.
+// The friend has entered the hub's address. The hub finds the friend outside its network, and the stranger's
+// 100 ports too, so they compete for the places of such peers.
 TEST_F (NoisyStrangers, leaveAFriendBeyondARouterHisPlace)
 {
     NetworkHosts hosts (3);
@@ -130,7 +131,7 @@ TEST_F (NoisyStrangers, leaveAFriendBeyondARouterHisPlace)
                                       qtmnp::writeDirectoryQuery (qtmnp::SentTo::host), 100, 200);
                      });
     ASSERT_TRUE (noise->waitForLine ("talks"));
-    std::this_thread::sleep_for (seconds (3)); // They have come first.
+    std::this_thread::sleep_for (seconds (3)); // the ports come before the friend
 
     const auto hub = startHub (away);
     const auto start = std::chrono::steady_clock::now();
@@ -144,7 +145,7 @@ TEST_F (NoisyStrangers, leaveAFriendBeyondARouterHisPlace)
     end (*serving);
 }
 
-// 1,000 questions for the time in a second.
+// The stranger asks for the time 1,000 times a second.
 TEST_F (NoiseByRtpMidi, keepsNoFriendOut)
 {
     connect();
@@ -171,7 +172,8 @@ TEST_F (NoiseByRtpMidi, keepsNoFriendOut)
     end (*serving);
 }
 
-// 400 invitations by one name, each from another address and repeated every second. A friend comes meanwhile.
+// 400 invitations with one name, each from another address, are repeated every second. A friend connects
+// meanwhile.
 TEST_F (NoisyStrangers, silenceThePortOfRtpMidiForAMomentOnly)
 {
     NetworkHosts network (3);
@@ -210,9 +212,10 @@ TEST_F (NoisyStrangers, silenceThePortOfRtpMidiForAMomentOnly)
         1, [] { return listenForSilence (BNetAddress (NetworkHosts::address (0).c_str(), 5004)); });
     const auto before = hub->ownTime();
     const Repeating reading (
-        [&] { hub->readLine (std::chrono::milliseconds (100)); }); // A full pipe holds it up.
+        // Empties the pipe, because the hub drops lines while it is full.
+        [&] { hub->readLine (std::chrono::milliseconds (100)); });
     crowd->writeLine ("");
-    std::this_thread::sleep_for (seconds (1)); // They have come first.
+    std::this_thread::sleep_for (seconds (1)); // the invitations come before the friend
     listener->writeLine ("");
     ASSERT_TRUE (listener->waitForLine ("listens"));
     EXPECT_EQ (crowd->wait(), 0);
@@ -224,7 +227,8 @@ TEST_F (NoisyStrangers, silenceThePortOfRtpMidiForAMomentOnly)
     EXPECT_LT (cost, 6) << "On a busy computer this tells more than the silence.";
 }
 
-// 40 long datagrams in 8 s, full of commands that don't exist. Then it invites under 30 names.
+// The stranger sends 40 long datagrams in 8 s, full of commands that don't exist. Then it invites under 30
+// names.
 TEST_F (NoiseByNetworkMidi2, costsNeitherMusicNorAttention)
 {
     connect();

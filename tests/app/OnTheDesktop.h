@@ -17,10 +17,10 @@
 #include <string>
 #include <thread>
 #include <vector>
-// Last, see there.
+// Last, for the reason given in it.
 #include "support/OtherProgram.h"
 
-// The program itself on a desktop, and peers that come and go. Whoever includes this links Xtst.
+// The program itself on a desktop, and peers that come and go. If you include this file, link Xtst.
 namespace support
 {
 
@@ -28,7 +28,8 @@ using platform::WindowId;
 using tested::program;
 using tested::settingsPath;
 
-// The first that can be seen whose property is this text; of several texts the first one counts.
+// Returns the first visible window whose property is this text, or 0. Of several texts in a property only the
+// first one counts.
 inline WindowId findWindowBy (const char* property, const std::string& text)
 {
     const platform::Desktop desktop;
@@ -55,7 +56,7 @@ inline bool hasWindow (const std::string& title)
     return findWindowBy ("WM_NAME", title) != 0;
 }
 
-// The colours of all its points, line by line. None when it has gone.
+// Returns the colours of all pixels, line by line. The result is empty if the window has gone.
 inline std::vector<uint32_t> lookAt (WindowId window)
 {
     const platform::Desktop desktop;
@@ -113,13 +114,14 @@ protected:
         EXPECT_TRUE (waitFor (
             []
             {
-                click (findWindow ("tarvnetwork"), 3); // The taskbar may have moved it under the pointer.
+                // The click is repeated, because the taskbar may have moved the icon.
+                click (findWindow ("tarvnetwork"), 3);
                 return waitFor ([] { return hasWindow ("menu"); }, std::chrono::seconds (3));
             }));
     }
 
-    // As its button in the frame does it. A window that has just appeared may still be on its way to the
-    // front.
+    // Minimises a window as the button in its frame does. Repeats that, because a window that has just
+    // appeared may still be on its way to the front.
     static void minimise (WindowId target)
     {
         const platform::Desktop desktop;
@@ -149,12 +151,12 @@ protected:
     }
 
     std::optional<VirtualDisplay> display{ "1280x800x24" };
-    const platform::Desktop client; // The server begins anew when its last one goes.
+    const platform::Desktop client; // for the requests of the tests
     std::optional<JackTool> windowManager, hub;
     WindowId window = 0;
 };
 
-// The computer of the test, and three others.
+// The test's own computer, and three others.
 struct Network
 {
     const std::unique_ptr<NetworkHosts> hosts = std::make_unique<NetworkHosts> (4);
@@ -164,7 +166,8 @@ struct Network
 class OnTheDesktopInANetwork : private Network, public OnTheDesktop
 {
 protected:
-    // The program of another computer, in its terminal; or, when it runs, what a user says to it there.
+    // Starts the program on another computer, in a terminal. If it runs there already, this gives commands to
+    // it.
     std::unique_ptr<HostProcess> startPeer (std::vector<std::string> words, int host = 1)
     {
         const auto* test = testing::UnitTest::GetInstance()->current_test_info()->name();

@@ -22,7 +22,7 @@ struct Look
 class OnePeer
 {
 public:
-    // Of the last look.
+    // The event of the last look.
     int64_t event = 0;
     PeerHistory history;
 
@@ -53,7 +53,7 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
         { 2000, Peer::isBeingAsked, Peer::isBeingAsked },
         { 11900, Peer::isBeingAsked, Peer::isBeingAsked },
         { 12000, Peer::isBeingAsked, Peer::isSilent },
-        { 13000, Peer::mustLetUsIn, Peer::mustLetUsIn }, // at once: it has no password to look at
+        { 13000, Peer::mustLetUsIn, Peer::mustLetUsIn }, // at once, because no password is being checked
         { 14000, Peer::wantsPassword, Peer::wantsPassword },
         { 15000, Peer::mustLetUsIn, Peer::isBeingAsked, forJudgement },
         { 16500, Peer::mustLetUsIn, Peer::mustLetUsIn, forJudgement },
@@ -64,7 +64,7 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
         { 23000, Peer::isConnected, Peer::isConnected, forNothing },
     });
 
-    // What silence means is known to the device.
+    // The device knows what silence means.
     for (const auto meaning : { Peer::isUnanswered, Peer::maybeAsksItsUser, Peer::mustLetUsIn })
     {
         OnePeer other;
@@ -80,7 +80,7 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
     }
 }
 
-// Two may come between two looks.
+// Two failures may come between two looks.
 TEST (PeerHistory, countsWhatFailed)
 {
     OnePeer own;
@@ -101,7 +101,7 @@ TEST (PeerHistory, countsWhatFailed)
         expectNews (Peer::isThere, Peer::refusedUs);
     }
 
-    // It ends with the next connection, over whatever protocol.
+    // A failure is forgotten with the next connection, over whatever protocol.
     const auto lookAtOther = [&] (int64_t now, Peer state)
     {
         HubFacts::Connection other;
@@ -130,10 +130,10 @@ TEST (PeerHistory, knowsWhoLeftAMomentAgo)
     EXPECT_TRUE (history.hasJustLeft ("id"));
     EXPECT_FALSE (history.hasJustLeft ("another"));
     history.beginLook (4000, {});
-    EXPECT_FALSE (history.hasJustLeft ("id")); // It is there by another protocol alone.
+    EXPECT_FALSE (history.hasJustLeft ("id")); // what other protocols still show after 3 s is really present
 }
 
-// Everybody can say the id of "stage" when that has gone.
+// Any device can claim the id of "stage" after "stage" has gone.
 TEST (PeerHistory, takesAnIdForAProofOnlyWhereThereIsNone)
 {
     const struct
@@ -143,7 +143,7 @@ TEST (PeerHistory, takesAnIdForAProofOnlyWhereThereIsNone)
     } cases[] = {
         { {}, "stage" },
         { { "stage" }, "" },
-        { { "cellar" }, "" }, // He is known by this name.
+        { { "cellar" }, "" }, // the peer is known by this name
     };
 
     for (const auto& [provable, oldName] : cases)

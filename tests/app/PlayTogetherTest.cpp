@@ -32,8 +32,8 @@ TEST_F (PlayTogether, afterTheRightPassword)
     end (*serving);
 }
 
-// The client has a single port of the server open. When both programs start again it is there before the
-// server.
+// The client has opened a single port of the server. When both programs start again, this port exists before
+// the server runs.
 TEST_F (PlayTogether, throughAPortOfTheOther)
 {
     NetworkHosts hosts (2);
@@ -74,11 +74,11 @@ TEST_F (PlayTogether, throughAPortOfTheOther)
     }
 }
 
-// Two hubs that translate what travels between them: only packets in SysEx do.
+// Two hubs translate the MIDI between them, so that only packets in SysEx travel there.
 TEST_F (PlayTogether, inUniversalMidiPackets)
 {
     NetworkHosts hosts (2);
-    const seconds patience (60); // Each note counts.
+    const seconds patience (60); // no note may be lost
     const Computer server (hosts, 0, patience), client (hosts, 1, patience);
     const auto serving = server.start ({ "-netAllowAll" }),
                connecting = client.start ({ "-netConnect", server.name });
@@ -162,7 +162,7 @@ TEST_P (PlayAgain, afterEveryFault)
         {
             serving->send (SIGKILL);
             EXPECT_TRUE (atClient.hear (noteOff, seconds (40)));
-            atServer.sounding.clear(); // A dead program cannot end them.
+            atServer.sounding.clear(); // a killed program can't end its notes
             serving = startServer();
         }
         else
@@ -180,7 +180,7 @@ TEST_P (PlayAgain, afterEveryFault)
         EXPECT_LT (time.count(), 10);
         EXPECT_TRUE (atServer.sounding.empty() && atClient.sounding.empty());
 
-        // Nobody else reads what they print, and a full pipe would stop them.
+        // Empties the pipes, because the hubs drop lines while they are full.
         for (auto* running : { serving.get(), connecting.get() })
             while (running->readLine (milliseconds (0)))
                 ;

@@ -28,7 +28,7 @@ using tested::program;
 namespace
 {
 
-// The program, which tells all that it does. It is ready when this returns.
+// The program, which logs all that it does. It is ready when the constructor returns.
 struct Hub : JackTool
 {
     explicit Hub (std::vector<std::string> words = {}) : JackTool (addTo (std::move (words)))
@@ -109,7 +109,7 @@ TEST (PlugAndPlay, aSlowInstrumentHearsTheLastValuesAndEveryEnd)
                                            static_cast<uint8_t> (i % 2 == 0 ? 64 : 0) });
         keys.play (messages);
         sent.insert (sent.end(), messages.begin(), messages.end());
-        // No burst after a delay: the kernel would drop what it can't hold.
+        // There is no burst after a delay, because the kernel would drop what it can't hold.
         next = std::max (next + milliseconds (10), Clock::now());
         std::this_thread::sleep_until (next);
     }
@@ -163,7 +163,8 @@ TEST (PlugAndPlay, longMessagesArriveWholeAndHoldNobodyUp)
     heard.insert (heard.end(), rest.begin(), rest.end());
     EXPECT_EQ (heard, message);
 
-    // The program stands still for so long that the kernel drops what is played, the end of the note too.
+    // The program is suspended for so long that the kernel drops what is played, including the end of the
+    // note.
     hub.freeze();
     keys.play ({ 0x80, 60, 64 });
     for (int i = 0; i < 150; ++i)
@@ -207,7 +208,7 @@ TEST (PlugAndPlay, equalKeyboardsKeepTheirRoutes)
         EXPECT_EQ (cable.receive (3), end);
         EXPECT_EQ (hub.end (SIGTERM), 0);
     }
-    Hub hub; // Both are there, and the second one was the first to come.
+    Hub hub; // both are plugged in, but the second one was plugged in first
     first->play ({ 0x90, 1, 1 });
     second->play (note);
     EXPECT_EQ (cable.receive (3), note);

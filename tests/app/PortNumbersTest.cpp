@@ -13,7 +13,7 @@
 
 using Numbers = std::map<std::string, int>;
 
-// The ports that other programs see in ALSA's sequencer.
+// Returns the numbers of the ports that other programs see in ALSA's sequencer.
 static Numbers findPorts()
 {
     Numbers numbers;
@@ -26,7 +26,8 @@ static Numbers findPorts()
     return numbers;
 }
 
-// Scripts know them by heart. No peer is there, and the settings name them in another order each time.
+// Scripts contain these numbers. No peer is present, and the settings list the peers in another order each
+// time.
 TEST (PortNumbers, stayWhoeverComesFirst)
 {
     std::filesystem::create_directories (std::filesystem::path (tested::settingsPath).parent_path());

@@ -5,7 +5,8 @@ using std::chrono::seconds;
 using support::NetworkHosts;
 using PosingStrangers = support::Impostors;
 
-// He is asked to prove that he is "stage", and takes the question to the real one, or back to "studio".
+// The stranger is asked to prove that it is "stage". It forwards the question to the real "stage", or back to
+// "studio".
 TEST_F (PosingStrangers, getNothingForABorrowedProof)
 {
     givePassword();
@@ -13,7 +14,7 @@ TEST_F (PosingStrangers, getNothingForABorrowedProof)
     for (const int gap : { 4, 15 })
     {
         hosts->pullCable (0);
-        std::this_thread::sleep_for (seconds (gap)); // So long it is out.
+        std::this_thread::sleep_for (seconds (gap)); // the time without a network
         hosts->plugCable (0);
         expectBack ("a cable was out for " + std::to_string (gap) + " s", seconds (30));
     }
@@ -29,7 +30,7 @@ TEST_F (PosingStrangers, getNothingForABorrowedProof)
     end (*atStageHub);
 }
 
-// He answers in the place of "stage" while that one is away.
+// The stranger answers in the place of "stage" while that is absent.
 TEST_F (PosingStrangers, endNoFriendship)
 {
     end (*atStudioHub);
@@ -56,7 +57,7 @@ TEST_F (PosingStrangers, endNoFriendship)
     end (*atStageHub);
 }
 
-// "stage" lets "studio" in without a question, and somebody else says that he has the same host.
+// "stage" accepts "studio" without a question. A stranger claims to have the host name of "studio".
 TEST_F (PosingStrangers, areNotLetInForTheirHost)
 {
     const auto restartWith = [&] (const std::string& lists)
@@ -73,7 +74,7 @@ TEST_F (PosingStrangers, areNotLetInForTheirHost)
         hosts->start (2, [] { return support::callAs ("Mallory", "m", NetworkHosts::address (0), "host1"); });
     EXPECT_TRUE (tells (*atStageHub, "\"Mallory\" (10.66.0.3) wants to connect"));
 
-    // The user refuses him.
+    // The user rejects the stranger.
     restartWith (accepted + "<RejectList><Client>Mallory</Client></RejectList>");
     EXPECT_TRUE (tells (*atStageHub, "disconnected from client 'Mallory' (10.66.0.3"));
     EXPECT_TRUE (plays()) << story();

@@ -17,8 +17,8 @@ using support::protocols;
 namespace
 {
 
-// Says to the hub's own protocol, again and again, that it is this peer. Prints "connected" when it is let
-// in.
+// Calls the hub over the program's own protocol again and again, and claims to be this peer. Prints
+// "connected" when it is accepted.
 int imitate (const std::string& hubAddress, const std::string& name, const std::string& id)
 {
     const Tarv::BNetAddress hub (Tarv::BString (hubAddress), 37000);
@@ -32,7 +32,7 @@ int imitate (const std::string& hubAddress, const std::string& name, const std::
     }
 }
 
-// Three friends of "stage" at the same time, each by another protocol.
+// Three friends of "stage" at the same time, each over another protocol.
 class ReturningFriends : public support::ComputersTest
 {
 protected:
@@ -51,12 +51,12 @@ protected:
         const int host;
         const std::string id;
         const Computer computer;
-        int address = host + 1; // its last number
+        int address = host + 1; // the last number of its IP address
         std::unique_ptr<HostProcess> hub;
         std::optional<Instrument> atStage, keys;
     };
 
-    // All of them have started again since they were let in.
+    // Afterwards all of them have been accepted once, and have started again.
     void SetUp() override
     {
         ComputersTest::SetUp();
@@ -102,7 +102,7 @@ protected:
             ASSERT_TRUE (peer->hub->waitForLine ("\"host0\" is connected.")) << storyOf (*peer->hub);
     }
 
-    // By themselves, and each at his port.
+    // Expects that all reconnect by themselves, each to its port.
     void expectBack (const std::string& what)
     {
         const auto begin = steady_clock::now();
@@ -159,7 +159,7 @@ protected:
         return support::valueBehind (storyOf (*atStageHub), "listening on UDP port ");
     }
 
-    // Says by this protocol that it is somebody, and prints "connected" when it is let in.
+    // Calls the hub over this protocol and claims to be this peer. Prints "connected" when it is accepted.
     std::unique_ptr<HostProcess> startImitator (size_t protocol, const std::string& name,
                                                 const std::string& id)
     {
@@ -185,7 +185,7 @@ protected:
 
 TEST_F (ReturningFriends, keepTheirPlaces)
 {
-    // Cables are out for 3 seconds, three times, while somebody says that he is them.
+    // Cables are out for 3 seconds, three times, while a stranger claims to be these friends.
     std::vector<std::unique_ptr<HostProcess>> imitators;
     for (size_t i = 0; i < friends.size(); ++i)
         imitators.push_back (startImitator (i, friends[i]->computer.name, friends[i]->id));
@@ -202,7 +202,7 @@ TEST_F (ReturningFriends, keepTheirPlaces)
         imitator->send (SIGKILL);
     }
 
-    // Somebody says that he is where they play.
+    // A stranger claims to be at the addresses of the friends.
     for (const size_t protocol : { size_t{ 1 }, size_t{ 2 } })
     {
         const auto name = "Eve" + std::to_string (protocol);
@@ -214,7 +214,7 @@ TEST_F (ReturningFriends, keepTheirPlaces)
                               + "\tUMPEndpointName=" + name + "\tProductInstanceId=" + name);
         EXPECT_TRUE (atStageHub->waitForLine ("device '" + name + "' discovered")) << story();
         const auto eve = startImitator (protocol, name, name);
-        // The imitators have used up the questions of this minute.
+        // The imitators have used up the questions to the user for this minute.
         EXPECT_TRUE (atStageHub->waitForLine ("wants to connect", seconds (70))) << story();
         expectBack ("somebody says that he is there");
         eve->send (SIGKILL);
@@ -234,7 +234,7 @@ TEST_F (ReturningFriends, keepTheirPlaces)
         plugCables();
         expectBack ("another name and address at once");
     }
-    // Without old names. The last imitator waits for a minute after his end.
+    // The list has no old names. The last imitator stays in it for a minute after its end.
     EXPECT_TRUE (support::waitFor ([&] { return countPeers (*stage) == friends.size(); }, seconds (70)))
         << list (*stage) << story();
     for (auto& peer : friends)

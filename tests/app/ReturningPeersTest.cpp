@@ -1,8 +1,8 @@
 // ctest: timeout=300
 #include "app/Computers.h"
 
-// Whoever starts again, with another name or from another place, is who he was: programs that are joined to
-// his ports hear him again.
+// A peer that starts again with another name or at another address is still the same peer. Programs that are
+// connected to its ports hear it again.
 using std::chrono::seconds;
 using support::Computer;
 using support::HostProcess;
@@ -16,7 +16,7 @@ namespace
 class ReturningPeers : public support::ComputersTest
 {
 protected:
-    // Its devices keep their ports; other programs have to join anew.
+    // The computer's MIDI devices keep their ports. Other programs must connect again.
     static void restart (std::unique_ptr<HostProcess>& hub, const Computer& computer)
     {
         end (*hub);
@@ -26,7 +26,7 @@ protected:
 
 } // namespace
 
-// The hub is connected to a computer, and by another protocol to one of its ports.
+// The hub is connected to a computer, and over another protocol to one of its ports.
 TEST_F (ReturningPeers, areAComputerAndItsPort)
 {
     NetworkHosts hosts (2);
@@ -58,7 +58,7 @@ TEST_F (ReturningPeers, areAComputerAndItsPort)
     end (*serving);
 }
 
-// The two know each other by Network MIDI 2.0 alone.
+// The two know each other only over Network MIDI 2.0.
 TEST_F (ReturningPeers, wereFrozenOrHaveNewNames)
 {
     NetworkHosts hosts (2);
@@ -97,7 +97,7 @@ TEST_F (ReturningPeers, wereFrozenOrHaveNewNames)
     end (*serving);
 }
 
-// In RTP-MIDI all apps of a tablet say its name, and nothing else of themselves.
+// In RTP-MIDI all apps of a tablet send the tablet's name, and nothing else that identifies them.
 TEST_F (ReturningPeers, areAppsOfOneTablet)
 {
     NetworkHosts hosts (3);
@@ -111,7 +111,8 @@ TEST_F (ReturningPeers, areAppsOfOneTablet)
     const auto play = [] (HostProcess& app, Instrument& program, const std::string& note)
     {
         bool isPlayed = false, isHeard = false;
-        for (int i = 0; i < 20 && ! (isPlayed && isHeard); ++i) // Its ports may still be on their way.
+        // Repeats the notes, because the app's ports may not exist yet.
+        for (int i = 0; i < 20 && ! (isPlayed && isHeard); ++i)
         {
             app.writeLine (note);
             program.play (note);
@@ -136,7 +137,7 @@ TEST_F (ReturningPeers, areAppsOfOneTablet)
 
     const auto second = startApp ("6020");
     ASSERT_TRUE (second->waitForLine ("connected")) << storyOf (*running);
-    Instrument other (hub, "Tablet 3"); // "Tablet 2" is who says so in multicast DNS.
+    Instrument other (hub, "Tablet 3"); // "Tablet 2" is the device that was announced over multicast DNS
     ASSERT_TRUE (other.join()) << storyOf (*running) << list (hub);
     EXPECT_TRUE (play (*second, other, "90 13 40") && play (*first, program, "90 14 40"));
     EXPECT_EQ (program.story().find ("90 13 40"), std::string::npos);

@@ -17,7 +17,7 @@ class RtpMidiTest : public TwoHubs
 protected:
     RtpMidiTest() : TwoHubs ({ "-rtpc", "-rtph", { "-rtphEnableDiscoverable" } }) {}
 
-    // At the third computer.
+    // Starts the script on the third computer.
     std::unique_ptr<HostProcess> startPeer (Words words)
     {
         words.insert (words.begin(), { "/usr/bin/python3", scriptPath ("rtp_midi_peer.py") });
@@ -40,7 +40,8 @@ TEST_F (RtpMidiTest, hubsFindEachOtherAndPlay)
     end (*serving);
 }
 
-// Both users call the other one, and neither is asked. One of the two sessions stays: each note comes once.
+// The users of both computers call the other one, and neither is asked. One of the two sessions stays, so
+// each note arrives once.
 TEST_F (RtpMidiTest, hubsThatCallEachOtherAtOncePlay)
 {
     serving = startHub (*server, protocol.discoverable);
@@ -54,7 +55,7 @@ TEST_F (RtpMidiTest, hubsThatCallEachOtherAtOncePlay)
             hub->send (SIGSTOP);
         const auto first = server->start ({ word, client->name }),
                    second = client->start ({ word, server->name });
-        std::this_thread::sleep_for (std::chrono::milliseconds (500)); // The words are on their way.
+        std::this_thread::sleep_for (std::chrono::milliseconds (500)); // until both commands have been sent
         for (auto* hub : { serving.get(), connecting.get() })
             hub->send (SIGCONT);
         first->finish();
@@ -66,14 +67,14 @@ TEST_F (RtpMidiTest, hubsThatCallEachOtherAtOncePlay)
         tellBoth ("-rtpcConnect");
         startInstruments();
         expectAllArrives (10);
-        tellBoth ("-rtpcDisconnect"); // It is either a client's session or a host's.
+        tellBoth ("-rtpcDisconnect"); // the session belongs either to the client or to the host
         tellBoth ("-rtphDisconnect");
     }
     end (*connecting);
     end (*serving);
 }
 
-// An analyser that knows the standards reads all that the two say, from the first packet on.
+// An analyser that knows the standards reads all packets between the two, from the first one on.
 TEST_F (RtpMidiTest, speaksByTheStandard)
 {
     const auto file = std::string (getenv ("HOME")) + "/session.pcap";
@@ -114,7 +115,7 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
         EXPECT_TRUE (malformed.empty()) << *line;
         auto& notes = source == "5005" ? fromServer : fromClient;
         if (! note.empty() && note != "16" && notes.size() < played.size())
-            notes.push_back (note); // 16 was played before, until it arrived, and their ends follow.
+            notes.push_back (note); // note 16 was played by `reaches`, and the ends of the notes come later
     }
     for (const auto& [kind, count] : kinds)
         EXPECT_TRUE (kind == "AppleMIDI" || kind == "RTP-MIDI") << kind << " " << count;
@@ -122,8 +123,8 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
     EXPECT_EQ (fromClient, played);
 }
 
-// A third computer knows all numbers of the session. Who gets no processor for seconds is silent, and rightly
-// loses his place to it: so this test has to be a prompt one.
+// A third computer knows all numbers of the session. A program that gets no processor time for seconds is
+// silent, and rightly loses its session to the stranger. So this test is marked as "prompt".
 TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
 {
     serving = startHub (*server, protocol.discoverable);
@@ -154,7 +155,7 @@ TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
     end (*serving);
 }
 
-// A device that is announced by another name than it says, and comes back at another port.
+// A device is announced with another name than it sends, and comes back at another port.
 TEST_F (RtpMidiTest, aDeviceKeepsItsPorts)
 {
     auto hub = startHub (*server);
@@ -168,7 +169,7 @@ TEST_F (RtpMidiTest, aDeviceKeepsItsPorts)
         device = startPeer ({ "device", port, "Studio.Mac" });
         ASSERT_TRUE (device->waitForLine ("ready"));
         if (announcer != nullptr)
-            announcer->finish(); // It says that the service has gone.
+            announcer->finish(); // withdraws the service
         announcer = hosts->startZeroconf (2);
         if (isRestarted)
         {
@@ -188,7 +189,8 @@ TEST_F (RtpMidiTest, aDeviceKeepsItsPorts)
         {
             ASSERT_TRUE (here->join()) << storyOf (*hub);
         }
-        const std::string note = "90 " + port.substr (2) + " 40"; // The ports may still be on their way.
+        // The note is played repeatedly, because the ports may not exist yet.
+        const std::string note = "90 " + port.substr (2) + " 40";
         const auto repeats = [&] (auto&& play, auto&& hear)
         {
             for (int i = 0; i < 100; ++i, play())
@@ -205,8 +207,8 @@ TEST_F (RtpMidiTest, aDeviceKeepsItsPorts)
     end (*hub);
 }
 
-// Between the two stands a relay that loses datagrams: an idle session, and one with 200 notes a second and
-// SysEx.
+// Between the two is a relay that loses datagrams. One session is idle, the other one has 200 notes a second
+// and SysEx.
 class RtpMidiLoss : public RtpMidiTest, public testing::WithParamInterface<std::pair<bool, int>>
 {
 };
@@ -220,7 +222,8 @@ TEST_P (RtpMidiLoss, playsOn)
     connecting = startHub (*client, { "-rtpcDisableDiscovery" });
     client->command ({ "-rtpcAddManualIP", NetworkHosts::address (2) + ":7000 Far" });
     client->command ({ "-rtpcConnect", "Far" });
-    const auto findPort = [] (HostProcess& hub) // The relay stands elsewhere, so it is another "host0".
+    // The relay has another address than "host0", so the port has another name.
+    const auto findPort = [] (HostProcess& hub)
     {
         const std::string before = "Adding virtual MIDI IN/OUT port: ";
         EXPECT_TRUE (hub.waitForLine (before)) << hub.output();
@@ -260,7 +263,7 @@ TEST_P (RtpMidiLoss, playsOn)
     };
     std::string counted;
     EXPECT_TRUE (support::waitFor (
-        [&] // The hubs count every three seconds.
+        [&] // the hubs count every three seconds
         {
             counted = "dropped " + countLost (*serving) + " " + countLost (*connecting);
             return relay->output().find (counted + "\n") != std::string::npos;

@@ -7,7 +7,7 @@ using support::Instrument;
 using support::NetworkHosts;
 using support::Words;
 
-// Music programs look once, when they start, for the ports that a song was saved with.
+// Music programs look only once, when they start, for the ports with which a song was saved.
 class SavedSongs : public support::ComputersTest, public testing::WithParamInterface<support::ProtocolWords>
 {
 };
@@ -24,7 +24,7 @@ TEST_P (SavedSongs, playWhicheverComputerIsSwitchedOnFirst)
         ASSERT_TRUE (connecting->waitForLine ("'host0' discovered")) << connecting->output();
         client.command ({ protocol.clients + "Connect", server.name });
         ASSERT_TRUE (playTogether (server, client));
-        end (*connecting); // Not every protocol lets a client who says goodbye tell that he will be back.
+        end (*connecting); // not every protocol lets a client say at its end that it will be back
         end (*serving);
     }
     for (const bool isServerFirst : { true, false })

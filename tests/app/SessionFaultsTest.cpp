@@ -5,15 +5,15 @@
 using namespace support;
 using std::chrono::seconds;
 
-// What ends a session, by each protocol that has sessions of its own.
+// Faults that end a session, for each protocol that has sessions of its own.
 class SessionFaults : public TwoHubs, public testing::WithParamInterface<ProtocolWords>
 {
 protected:
     SessionFaults() : TwoHubs (GetParam()) {}
 };
 
-// A hub that was killed, or whose cable was out, plays on without a hand. With TARV_LONG_TEST five times, and
-// also where the cable has to be out for long.
+// If a hub was killed or its cable was out, it plays on without the user. With TARV_LONG_TEST this is
+// repeated five times, and cables are also pulled for protocols that notice it late.
 TEST_P (SessionFaults, playAgainAfterwards)
 {
     connect();
@@ -28,10 +28,12 @@ TEST_P (SessionFaults, playAgainAfterwards)
     end (*serving);
 }
 
-// Whoever ends it, while others go both ways, and also when it begins anew at once.
+// Held notes end, whichever side ends the session, while other notes go both ways, and also when the session
+// begins again at once.
 TEST_P (SessionFaults, endHeldNotes)
 {
-    for (const auto* computer : { &*server, &*client }) // Some peers don't say that they will be back.
+    // The ports must stay, although some peers don't say that they will be back.
+    for (const auto* computer : { &*server, &*client })
         computer->save ("MIDI.network", "KeepDisconnectedVMIDIPorts", "1");
     connect();
     const std::pair<const Computer&, Words> cases[] = {

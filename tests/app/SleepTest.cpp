@@ -8,13 +8,14 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 using std::chrono::steady_clock;
 
-// A computer that goes to sleep while somebody plays, as its lid is closed. By each protocol.
+// A computer goes to sleep while it plays, as when its lid is closed. For each protocol.
 class Sleep : public TwoHubs, public testing::WithParamInterface<ProtocolWords>
 {
 protected:
     Sleep() : TwoHubs (GetParam()) {}
 
-    // Only the client hears of it. No program runs while it sleeps, and no packet comes in.
+    // Connects the two, so that only the client is told about the sleep. While it sleeps, no program runs
+    // there, and no packet comes in.
     void connectAndHear()
     {
         auto words = protocol.discoverable;
@@ -23,7 +24,7 @@ protected:
         login.emplace();
         connecting = startHub (*client);
         ASSERT_TRUE (waitFor (
-            [&] // until it has found the other one
+            [&] // until the client has found the server
             {
                 return client->start ({ protocol.clients + "Connect", server->name })->finish() == 0;
             }));
@@ -47,12 +48,12 @@ TEST_P (Sleep, endsWhatSoundsAndPlaysAgainWithAnotherAddress)
         const auto begin = steady_clock::now();
         EXPECT_TRUE (login->fallAsleep());
         const auto waited = steady_clock::now() - begin;
-        EXPECT_LT (waited, seconds (3)); // The system itself allows 5.
+        EXPECT_LT (waited, seconds (3)); // the system itself allows 5 s
         connecting->send (SIGSTOP);
         hosts->pullCable (1);
         EXPECT_TRUE (atServer->hear ("80 3C 40", milliseconds (1500))) << tellStory();
 
-        // In the second night the other hub gives it up, and in the morning the network comes back late.
+        // In the second night the other hub ends the session, and in the morning the network comes back late.
         std::this_thread::sleep_for (seconds (night == 1 ? 2 : 15));
         connecting->send (SIGCONT);
         login->wakeUp();
@@ -68,7 +69,7 @@ TEST_P (Sleep, endsWhatSoundsAndPlaysAgainWithAnotherAddress)
                   << time.count() << " s after waking\n";
         EXPECT_LT (time, protocol.longestReturn);
         ASSERT_TRUE (waitFor ([&] { return login->isLocked(); }));
-        tellStory(); // A full pipe would stop them.
+        tellStory(); // empties the pipes, because the hubs drop lines while they are full
     }
     end (*connecting);
     end (*serving);

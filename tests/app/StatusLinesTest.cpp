@@ -103,7 +103,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
     EXPECT_EQ (lineOf (renamedHere), R"("stage" (bigstage) is connected.)");
 }
 
-// People copy these lines into a shell, and strangers choose the names.
+// Users copy these lines into a shell, and strangers choose the names.
 TEST (StatusLines, giveNamesNoPower)
 {
     const std::pair<const char*, const char*> names[] = {
@@ -136,16 +136,16 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     };
     EXPECT_EQ (makeStatusLines (facts), expected);
 
-    // The protocol that nobody uses says nothing.
+    // A protocol that isn't used has no line.
     facts.connections.resize (2);
     facts.connections[0].name = facts.connections[1].name = "stage";
     facts.connections[1].connectWord = "nm2cConnect";
     facts.connections[1].state = Peer::isConnected;
-    facts.connections[1].port = "TarvNet:stage"; // which no program sees without MIDI
+    facts.connections[1].port = "TarvNet:stage"; // no program sees it without MIDI
     ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected.)");
 
-    // So does the second session of two who have added each other.
+    // The second session of two peers that have added each other has none either.
     facts.connections[0].state = Peer::isUnanswered;
     EXPECT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
 

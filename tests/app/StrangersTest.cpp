@@ -4,7 +4,7 @@
 
 #include <regex>
 
-// Who is nobody's peer gets nothing, and leaves nothing behind.
+// Devices that aren't friends get nothing, and leave nothing behind.
 using std::chrono::seconds;
 using support::Computer;
 using support::NetworkHosts;
@@ -12,7 +12,7 @@ using support::NetworkHosts;
 namespace
 {
 
-// So many, one after the other. Each is let in and leaves.
+// Connects as `count` guests, one after the other. Each is accepted and leaves.
 int visit (const std::string& address, int count)
 {
     const Tarv::BNetAddress hub (Tarv::BString (address), 37000);
@@ -28,7 +28,7 @@ int visit (const std::string& address, int count)
     return 0;
 }
 
-// Asks for as many sessions at once, and keeps them.
+// Asks for `count` sessions at once, and keeps them.
 int crowdIn (const std::string& address, int count)
 {
     std::vector<RawPeer> guests;
@@ -57,14 +57,14 @@ TEST_F (Strangers, guessAPasswordNoFasterWithManySessions)
         hosts.start (1, { "/usr/bin/python3", support::scriptPath ("network_midi2_peer.py"), "Eve", "eve",
                           "guesser", NetworkHosts::address (0), port, "secret" });
     EXPECT_TRUE (guesser->waitForLine ("outside")) << guesser->output() << storyOf (*running);
-    std::this_thread::sleep_for (seconds (1)); // This is what a guess costs.
+    std::this_thread::sleep_for (seconds (1)); // each wrong guess costs this time
     guesser->writeLine ("");
     EXPECT_TRUE (guesser->waitForLine ("in")) << guesser->output() << storyOf (*running);
     end (*running);
 }
 
-// The user is asked about three of them at a time. The fourth is no server that doesn't answer, and can be let
-// in.
+// The user is asked about three of them at a time. The fourth must not be listed as a server that doesn't
+// answer, and the user can accept it.
 TEST_F (Strangers, areThereWhileNobodyAsksAboutThem)
 {
     NetworkHosts hosts (2);

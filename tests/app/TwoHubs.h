@@ -7,22 +7,22 @@
 namespace support
 {
 
-// As instruments play and tell it.
+// Returns a SysEx message in the form in which instruments read and print it.
 inline std::string sysExText (int size)
 {
     return Tarv::BString::hexDump (makeSysEx (static_cast<size_t> (size)).data(), size).c_str();
 }
 
-// How the two families of a protocol are told what to do.
+// The commands of a protocol, and the longest times that it may take.
 struct ProtocolWords
 {
-    std::string clients, hosts; // "-nm2c", "-nm2h"
+    std::string clients, hosts; // how commands of its two families begin, such as "-nm2c" and "-nm2h"
     Words discoverable = {};
-    std::chrono::seconds longestSilence{ 40 }; // until both sides give the other up
+    std::chrono::seconds longestSilence{ 40 }; // until both sides end a session whose peer is silent
     std::chrono::seconds longestReturn{ 15 };  // after a fault
 };
 
-// Two computers that play by one protocol, and a third one.
+// Two computers that play over one protocol, and a third one.
 class TwoHubs : public ComputersTest
 {
 protected:
@@ -37,7 +37,7 @@ protected:
 
     //--- The session, with a program at each end that plays there
 
-    // The client calls the server, which lets everybody in.
+    // The client calls the server, which accepts all peers.
     void connect()
     {
         auto serverWords = protocol.discoverable;
@@ -49,7 +49,7 @@ protected:
         startInstruments();
     }
 
-    // The client calls, and the user of the server lets it in.
+    // The client calls, and the user of the server accepts it.
     void callAndAccept()
     {
         const auto accept = protocol.hosts + "Connect";
@@ -72,15 +72,15 @@ protected:
         ASSERT_TRUE (plays()) << tellStory();
     }
 
-    // Also when the session is still on its way. No note of before hangs.
+    // Whether the two hear each other, and no earlier note is still held. The session may still be starting.
     bool plays()
     {
         return reaches (*atServer, *atClient) && reaches (*atClient, *atServer) && atServer->isSilent()
                && atClient->isSilent();
     }
 
-    // One note each millisecond, both ways at once: whole, once and in order. Reads what the hubs say
-    // meanwhile: a full pipe swallows lines.
+    // Plays one note each millisecond, in both directions at once. Expects all of them whole, once and in
+    // order. Reads the output of the hubs meanwhile, because they drop lines while the pipe is full.
     void expectAllArrives (int count)
     {
         const auto readFrom = [] (HostProcess& hub)
@@ -89,7 +89,7 @@ protected:
         std::vector<std::string> notes;
         for (int i = 0; i < count; ++i)
             notes.emplace_back (Tarv::BString::format ("91 %02X %02X", i % 128, i / 128 + 1).c_str());
-        atServer->hear ("nothing", std::chrono::milliseconds (200)); // of what was played before
+        atServer->hear ("nothing", std::chrono::milliseconds (200)); // skips what was played before
         atClient->hear ("nothing", std::chrono::milliseconds (200));
         for (const auto& note : notes)
         {
@@ -111,7 +111,7 @@ protected:
 
     //--- What happens to it
 
-    // At both ends.
+    // Begins a note at both ends.
     void holdNote()
     {
         const std::string note = "90 3C 40";
@@ -126,8 +126,8 @@ protected:
         return player.hear ("80 3C 40", longest);
     }
 
-    // While a note is held and nothing else is played. It ends soon; until both know that the session has
-    // ended, it takes much longer.
+    // Pulls the client's cable while a note is held and nothing else is played. The note ends soon. It takes
+    // much longer until both sides know that the session has ended.
     void pullCable()
     {
         constexpr std::chrono::seconds longestNote{ 8 };
@@ -140,7 +140,8 @@ protected:
         expectBack ("cable", std::chrono::steady_clock::now());
     }
 
-    // The program with its JACK server, which a killed client can leave in an endless loop.
+    // Kills the program together with its JACK server, because a killed client can leave that in an endless
+    // loop. Then starts both again.
     void killAndStart (int number, std::chrono::seconds pause)
     {
         auto& hub = number == 0 ? serving : connecting;
@@ -167,7 +168,7 @@ protected:
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - repaired;
         std::cout << fault << ": back after " << time.count() << " s" << std::endl;
         EXPECT_LT (time, protocol.longestReturn) << fault;
-        tellStory(); // A full pipe would stop them.
+        tellStory(); // empties the pipes, because the hubs drop lines while they are full
     }
 
     std::string tellStory()

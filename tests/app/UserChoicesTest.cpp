@@ -18,7 +18,7 @@
 #include <utility>
 #include <vector>
 
-// The program itself, with a keyboard, instruments that come and go, and the serial line COM33. What the user
+// The program itself, with a keyboard, instruments that come and go, and the serial port COM33. What the user
 // has set outlasts ports, projects and crashes.
 using support::JackTool;
 using tested::program;
@@ -64,7 +64,8 @@ public:
             [&] { return ioctl (slave, TCGETS2, &settings) == 0 && settings.c_ospeed == bitsPerSecond; });
     }
 
-    // A killed hub has kept others out until nobody has the line open any more, and the test always has.
+    // A hub has the line to itself. When it is killed, the system keeps other programs out until no program
+    // has the line open, but the test always has it open.
     void release() const { ioctl (slave, TIOCNXCL); }
 
     std::string file;
@@ -78,7 +79,7 @@ struct RunningHub : JackTool
 {
     RunningHub() : JackTool ({ program, "-verbose" }) { EXPECT_TRUE (waitFor ("All words: ")); }
 
-    // With the line as its only serial port: it sees devices of its own.
+    // Starts a hub that has the line as its only serial port, because it sees a /dev of its own.
     explicit RunningHub (const Line& line) :
         JackTool ({ "unshare", "-m", "sh", "-ec",
                     "mkdir -p ~/dev; mount --rbind /dev ~/dev; mount -t tmpfs dev /dev\n"
@@ -90,7 +91,7 @@ struct RunningHub : JackTool
     }
 };
 
-// What a later start is answered, and its code.
+// Returns the exit code and the answer of a later start.
 std::pair<int, std::string> tell (std::vector<std::string> words)
 {
     words.insert (words.begin(), program);
@@ -99,7 +100,8 @@ std::pair<int, std::string> tell (std::vector<std::string> words)
     return { code, start.finish() };
 }
 
-// A JACK server needs some seconds after a client was killed.
+// Whether the hub lists this alias as not plugged in. Waits for that, because a JACK server needs some
+// seconds after a client was killed.
 bool isMissed (const std::string& alias)
 {
     return support::waitFor (
@@ -107,7 +109,7 @@ bool isMissed (const std::string& alias)
         { return tell ({ "-list" }).second.find ("Not plugged in: " + alias + "\n") != std::string::npos; });
 }
 
-// Soon, and again and again until then.
+// Plays notes until one arrives, which must be soon.
 testing::AssertionResult plays (Instrument& keys, Instrument& heard)
 {
     while (! heard.receive (std::chrono::milliseconds (1)).empty())
@@ -183,7 +185,7 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     std::optional<RunningHub> hub (line);
     for (const std::vector<std::string>& words : std::initializer_list<std::vector<std::string>>{
              { "-assignSerialPortAlias", "Cable", "ttyUSB0", "-addSerialMIDI", "Cable", "Box" },
-             { "-addSerialMIDI", "Cable", "Box" }, // once more
+             { "-addSerialMIDI", "Cable", "Box" }, // for the second time
              { "-setSerialPortBaudrate", "/dev/synth", "38400" },
              { "-assignAlias", "Lead", "MPK" },
              { "-addRoute", "Keys", "Lead" },
@@ -226,7 +228,8 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
         EXPECT_TRUE (line.hasSpeed (38400));
     }
 
-    // What he sets meanwhile counts at once, after the next start, and when the project closes.
+    // What the user sets while a project is open counts at once, after the next start, and when the project
+    // closes.
     openProject();
     EXPECT_EQ (tell ({ "-assignAlias", "Lead", "MPK" }).first, 0);
     EXPECT_TRUE (plays (keys, mpk));
@@ -240,11 +243,11 @@ TEST (UserChoices, comeBackWhenAProjectCloses)
     EXPECT_EQ (hub->end (SIGTERM), 0);
 }
 
-// As editors on other systems save it. It runs at each login.
+// The script was saved as editors on other systems do it. It runs at each login.
 TEST (UserChoices, mayComeFromAScriptInLatin1)
 {
     support::JackServer server;
-    const Instrument keys ("keys", "Cl\xE9s"); // of a program that knows nothing else
+    const Instrument keys ("keys", "Cl\xE9s"); // from a program that knows no other encoding
     const Line line;
     const auto expect = [] (const char* when)
     {
@@ -264,7 +267,7 @@ TEST (UserChoices, mayComeFromAScriptInLatin1)
     }
 }
 
-// Their folder becomes read-only while the hub runs.
+// The folder of the settings becomes read-only while the hub runs.
 TEST (UserChoices, tellWhenTheyCannotBeSaved)
 {
     JackTool hub ({ "unshare", "-m", "sh", "-ec",

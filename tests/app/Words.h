@@ -5,18 +5,19 @@
 #include <string>
 #include <vector>
 
-// The words of "-help", each with what it leaves in the settings file. Whoever adds a word adds a row.
+// The commands that "-help" lists, each with what it leaves in the settings file. If you add a command, add a
+// row here.
 namespace words
 {
 
 using Texts = std::vector<std::string>;
 
-// All that switch something on are typed in one line, then all that switch it off in another.
+// All commands that switch something on are typed in one line, then all that switch it off in another.
 enum class Line
 {
     on,
     off,
-    none // It leaves nothing in the settings.
+    none // leaves nothing in the settings
 };
 
 struct Word
@@ -25,10 +26,12 @@ struct Word
     Texts values = {};
     Line line = Line::none;
     std::string section = {}, key = {};
-    std::string text = {}; // Part of the value; with "!" in front it isn't. "!" alone: there is no such key.
+    // A part of the value. With "!" in front, the value must not contain it. "!" alone: the key must not
+    // exist.
+    std::string text = {};
 };
 
-// The words that all families of devices have.
+// The commands that all families of devices have.
 inline void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section,
                        bool isHost)
 {
@@ -39,16 +42,17 @@ inline void addFamily (std::vector<Word>& words, const std::string& prefix, cons
     add ("Stop", Line::off, "Enabled", "0");
     add ("EnableAutoRoutes", Line::on, "AutoRoutes", "1");
     add ("DisableAutoRoutes", Line::off, "AutoRoutes", "!");
-    if (! isHost) // Those are called, and know no addresses.
+    if (! isHost) // hosts are called, so they keep no addresses
     {
         add ("AddManualIP", Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
         add ("Remove", Line::off, "Devices", "!", { "Desk" });
     }
-    for (const char* word : { "AcceptAll", "Connect", "Disconnect", "Remove" }) // those that are there
+    // These are for devices that are present.
+    for (const char* word : { "AcceptAll", "Connect", "Disconnect", "Remove" })
         words.push_back ({ prefix + word });
 }
 
-// The project is a file that can be opened.
+// `project` is the path of a project file that can be opened.
 inline std::vector<Word> makeTable (const std::string& project)
 {
     constexpr const char *own = "QTConductorNetwork", *options = "Options", *clients = "M2Net.Clients",
@@ -108,7 +112,7 @@ inline std::vector<Word> makeTable (const std::string& project)
     };
     words.insert (words.end(), std::begin (others), std::end (others));
 
-    // They need ports, or somebody at the other end; are done at once; last until the program ends.
+    // These commands need ports or a peer, are done at once, or have an effect only until the program ends.
     std::istringstream rest (
         "addRoute delRoute assignAlias netmidi2ExposeDirectHost netmidi2UnexposeDirectHost addSerialMIDI "
         "delSerialMIDI assignSerialPortAlias setSerialPortBaudrate netAcceptAll netConnectOrAccept "

@@ -27,7 +27,7 @@ using tested::settingsPath;
 namespace
 {
 
-const std::string home = getenv ("HOME"); // of the test alone
+const std::string home = getenv ("HOME"); // belongs to the test program alone
 const auto project = home + "/song.tksp";
 
 Texts makeLine (const std::vector<Word>& words, Line line)
@@ -62,7 +62,7 @@ struct Result
     std::string answer;
 };
 
-// Begins with these settings each time.
+// Starts a hub with these settings, and gives it the commands in this way.
 Result tell (Told way, const std::string& settings, Texts words)
 {
     std::filesystem::create_directories (std::filesystem::path (settingsPath).parent_path());
@@ -96,7 +96,7 @@ Result tell (Told way, const std::string& settings, Texts words)
     return result;
 }
 
-// All settings, a line each, but for what a hub notes by itself while it runs.
+// Returns all settings, one on each line, except those that a hub changes by itself while it runs.
 std::string keysOf (const std::string& settings)
 {
     std::string result, section;
@@ -160,7 +160,7 @@ TEST (Words, leaveTheSameWhetherTheHubRunsOrNot)
     }
 }
 
-// The last one counts, whoever knows it.
+// The last command counts, whichever part of the program executes it.
 TEST (Words, countInTheirOrder)
 {
     const auto isOpen = [] (const std::string& settings, const char* section) {

@@ -63,7 +63,7 @@ TEST (KsProject, switchesItsPresetsOffBetweenClosingAndClosed)
     EXPECT_THAT (events, ElementsAre ("closing", "Solo off", "closed"));
     EXPECT_THAT (project->presets(), IsEmpty());
 
-    // Somebody may still hold it.
+    // Other objects may still hold a preset of the closed project.
     solo->setActive (true);
     EXPECT_FALSE (solo->isActive());
     project->close (true);

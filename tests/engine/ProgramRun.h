@@ -20,8 +20,8 @@
 namespace Tr
 {
 
-// One run of the program, with the serial ports of the test alone. Its end is an orderly one; what the next
-// run knows of it stands in the settings file.
+// One run of the program, with only the serial ports of the test. It ends properly. The next run knows about
+// it only from the settings file.
 class ProgramRun
 {
 public:
@@ -37,7 +37,7 @@ public:
     ~ProgramRun()
     {
         delete &master;
-        delete PeerPortKeeper::getExisting(); // Its thread uses all that goes now.
+        delete PeerPortKeeper::getExisting(); // first, because its thread uses the objects below
         delete SerialMIDIFactory::getExisting();
         delete MidiManager::getExisting();
         delete ZMIDIFactory::getExisting();
@@ -66,7 +66,7 @@ public:
         return *Tarv::ApplicationSettings::getInstance()->getSection (section);
     }
 
-    // The only route from now on: from the input Keys to this output.
+    // Replaces all routes by one from the input Keys to `output`.
     static void setRoute (const char* output)
     {
         const MIDIRouter::Update update;

@@ -34,7 +34,7 @@ BIniFile load (const std::string& text)
     return file;
 }
 
-// As people are told to sign a project.
+// Signs a project in the way that users are told to.
 std::string sign (const std::string& text, const std::string& key)
 {
     std::ofstream (folder / "unsigned.tksp", std::ios::binary) << text;
@@ -84,7 +84,8 @@ TEST (ProjectFile, mustHoldSomething)
     BString error;
     EXPECT_FALSE (Tr::readProjectFile ((folder / "missing.tksp").c_str(), file, error));
     EXPECT_EQ (error, "there is no such file");
-    EXPECT_FALSE (Tr::readProjectFile (folder.c_str(), file, error)); // Root may read all files.
+    // A folder, because root may read all files.
+    EXPECT_FALSE (Tr::readProjectFile (folder.c_str(), file, error));
     EXPECT_EQ (error, "it can't be read (Is a directory)");
     for (const auto* text : { "", "<xml/>", "[Section]\n" })
     {

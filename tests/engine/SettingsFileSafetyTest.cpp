@@ -13,14 +13,14 @@
 #include <thread>
 #include <unistd.h>
 
-// What becomes of the settings file when the disk is full, when the program is killed at any moment of
-// a save, and when a file was cut.
+// What happens to the settings file if the disk is full, if the program is killed during a save, and if the
+// file was truncated.
 using namespace Tarv;
 namespace fs = std::filesystem;
 
 namespace
 {
-// Every value holds the number of the save, so that a mixture of two saves shows.
+// Every value contains the number of the save, so that a mixture of two saves is noticed.
 void fill (BIniFile& file, int generation)
 {
     for (const auto* section : { "MIDI.in", "MIDI.alias", "M2Net.HostAuth.Users" })
@@ -56,7 +56,7 @@ struct SettingsFileSafety : testing::Test
         return file.finish();
     }
 
-    // The number of the save that the file holds; -1 when it is not exactly one.
+    // Returns the number of the save that the file contains, or -1 if it isn't exactly one save.
     int loadGeneration() const
     {
         BIniFile loaded;
@@ -100,8 +100,8 @@ TEST_F (SettingsFileSafety, FullDiskKeepsTheOldFile)
     EXPECT_EQ (loadGeneration(), 2);
 }
 
-// A process changes files by system calls only. So what the file holds before and after each of them is
-// all that a kill can leave behind.
+// A process changes files only by system calls. So a kill can only leave behind what the file contains before
+// or after one of them.
 TEST_F (SettingsFileSafety, FileIsWholeAtAnyMomentOfASave)
 {
     const pid_t child = fork();

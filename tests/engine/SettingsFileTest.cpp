@@ -23,7 +23,7 @@ const auto folder = fs::temp_directory_path() / "folder";
 const auto path = (folder / "hub.tkss").string();
 const auto copy = path + ".bak";
 
-// "-" stands for a file that does not exist.
+// Returns the file's content, or "-" if the file doesn't exist.
 std::string read (const std::string& name)
 {
     std::ifstream file (name, std::ios::binary);
@@ -111,7 +111,7 @@ TEST_F (SettingsFileTest, comeBackWhateverHappenedToOneOfTheFiles)
             ASSERT_EQ (valuesOf (settings), "1111") << damage;
             ASSERT_EQ (read (damaged + ".damaged"), damage) << damage;
 
-            // The next question of the master brings the same settings.
+            // The master's next save has the same settings, and must not replace the damaged copy.
             file.write (settings);
             ASSERT_TRUE (file.finish());
             ASSERT_EQ (read (path), whole) << damage;
@@ -154,7 +154,7 @@ TEST_F (SettingsFileTest, keepWhatCanBeReadOfTwoDamagedFiles)
     EXPECT_FALSE (fs::exists (path + ".damaged") && read (path + ".damaged").empty()) << "It was only new.";
 }
 
-// A third file shows what would have been written over.
+// If another program has changed the file, its version is kept in a third file.
 TEST_F (SettingsFileTest, writeOverNothingThatTheyDoNotKnow)
 {
     ASSERT_TRUE (save ("1"));

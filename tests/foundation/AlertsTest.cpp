@@ -49,7 +49,7 @@ public:
         updated.notify_all();
     }
 
-    // All calls of the next batch.
+    // Waits for the end of the next batch and returns all its calls.
     std::string takeBatch()
     {
         Lock hold (lock);
@@ -68,7 +68,7 @@ private:
     }
 
     Alerts& alerts;
-    std::string calls; // Of the timer's thread.
+    std::string calls; // Accessed only on the timer's thread.
     Mutex lock;
     Condition updated;
     std::string told;
@@ -91,7 +91,7 @@ TEST (Alerts, WhatListenersHear)
     struct
     {
         const char* name;
-        std::function<void()> before; // Told in a batch of its own.
+        std::function<void()> before; // ends its own batch
         std::function<void()> calls;
         const char* heard;
     } const cases[] = {
@@ -159,7 +159,7 @@ TEST (Alerts, DismissalsLastAsLongAsTheyShould)
     EXPECT_TRUE (isShownAgain ("", Alert::Permanent));
     alerts->dismiss ("unknown", Alert::Permanent);
 
-    // What a restart brings back.
+    // What a restart brings back: permanent dismissals.
     BIniFile file;
     ApplicationSettings::getInstance()->saveToIniFile (file);
     alerts = std::make_unique<Alerts>();

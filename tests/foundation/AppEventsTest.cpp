@@ -50,8 +50,8 @@ TEST (AppEvents, ListenersThatLeaveDuringTheCall)
     {
         int caller;
         int leaving;
-        const char* first;  // The calls of this event,
-        const char* second; // and of the next one.
+        const char* first;  // calls for the first event
+        const char* second; // calls for the next event
     } const cases[] = {
         { 1, 1, "CBA", "CA" }, { 2, 0, "CB", "CB" },  { 0, 2, "CBA", "BA" },
         { 1, 0, "CB", "CB" },  { 2, 2, "CBA", "BA" }, { 0, 0, "CBA", "CB" },
@@ -60,7 +60,8 @@ TEST (AppEvents, ListenersThatLeaveDuringTheCall)
     for (const auto& [caller, leaving, first, second] : cases)
     {
         Noisy listeners[] = { Noisy ('A'), Noisy ('B'), Noisy ('C') };
-        AppEvents::getInstance()->addListener (&listeners[0]); // It is registered already.
+        // It is registered already, so this changes nothing.
+        AppEvents::getInstance()->addListener (&listeners[0]);
         listeners[caller].whenCalled = [&, who = leaving] { listeners[who].leave(); };
         calls.clear();
         AppEvents::sendSuspended();

@@ -33,7 +33,7 @@ public:
         called.wait_for (hold, 10s, [this] { return count > 0; });
     }
 
-    // The calls since the last time.
+    // Returns the number of calls since the last time.
     int takeCount()
     {
         const Lock hold (lock);
@@ -75,7 +75,7 @@ private:
     int count = 0;
 };
 
-// Longer than a notification takes that should not come.
+// Waits longer than an unwanted notification would take.
 void waitForUnwantedCalls()
 {
     std::this_thread::sleep_for (100ms);
@@ -119,7 +119,7 @@ TEST (ApplicationSettings, OnlyRealChangesAreTold)
         { "", setBool (true), setString (""), true, "k=\n" },
     };
 
-    // All at once, each with a store of its own.
+    // All cases run at once, each with its own store.
     std::vector<std::unique_ptr<Store>> stores;
     for (const auto& entry : cases)
     {
@@ -219,7 +219,7 @@ TEST (ApplicationSettings, ValuesAreTexts)
     EXPECT_EQ (settings.save(), "[a]\nflag=yes\nnumber= 42 \ntext=x\n\n");
 }
 
-// Names of people, peers and files come back in the next run, whatever they hold.
+// The names of peers and files come back in the next run, whatever characters they contain.
 TEST (ApplicationSettings, AnyTextIsAKeyOrTheNameOfASection)
 {
     const std::pair<const char*, const char*> names[] = {

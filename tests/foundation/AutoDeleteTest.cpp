@@ -14,7 +14,7 @@ namespace
 {
 std::vector<std::string> deleted;
 
-// Names itself when it goes.
+// Adds its number to `deleted` when it is deleted.
 template <int number>
 struct Service : AutoDelete
 {
@@ -34,7 +34,7 @@ struct Service : AutoDelete
 template <int number>
 constinit Singleton<Service<number>> Service<number>::the{ "Service" };
 
-// Needs another singleton for as long as it lives.
+// Needs another singleton as long as it exists.
 struct Dependent : Service<4>
 {
     Dependent() { Service<3>::the.get(); }
@@ -47,7 +47,8 @@ TEST (AutoDelete, DeletesTheNewestFirstAndLeavesWhatIsMadeMeanwhile)
     Service<1>::the.get();
     Service<2>::the.get()->atEnd = [] { Service<5>::the.get(); };
     AutoDelete::registerInstance (new Dependent);
-    AutoDelete::registerInstance (Service<1>::the.get()); // It is registered already.
+    // It is registered already, so this changes nothing.
+    AutoDelete::registerInstance (Service<1>::the.get());
     AutoDelete::deleteBeforeOthers (Service<1>::the.get());
     EXPECT_FALSE (AutoDelete::shutdownStarted());
 

@@ -59,7 +59,7 @@ TEST (BList, InsertsAndRemovesTexts)
 
 namespace
 {
-// Reports its end, and does one thing more then.
+// Reports its destruction, and calls `atEnd` then.
 class Thing
 {
 public:

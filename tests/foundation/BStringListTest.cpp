@@ -12,7 +12,7 @@ using Tarv::BStringList;
 namespace
 {
 
-// "a|b|" for the elements a and b.
+// Returns "a|b|" for the elements a and b.
 std::string show (BStringList list)
 {
     list.separator = "|";

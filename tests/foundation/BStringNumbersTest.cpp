@@ -138,7 +138,7 @@ TEST (BStringNumbers, DatesAreRead)
     const struct
     {
         const char* text;
-        int day = 0, month = 0, year = 0, consumed = 0; // a year of 0: refused
+        int day = 0, month = 0, year = 0, consumed = 0; // year 0: rejected
     } cases[] = {
         { "2024-03-07", 6, 2, 2024, 10 },
         { "2024/12/31 x", 30, 11, 2024, 10 },
@@ -162,7 +162,7 @@ TEST (BStringNumbers, DatesAreRead)
         { "7 Ma" },
         { "7 Mar" },
         { "7 arF 2024" },
-        { "18446744073709553640-03-07" }, // 2024 once it has wrapped around
+        { "18446744073709553640-03-07" }, // would overflow to 2024
         { "" },
     };
 
@@ -180,7 +180,7 @@ TEST (BStringNumbers, TimesAreRead)
     const struct
     {
         const char* text;
-        int hours, minutes; // -1: refused
+        int hours, minutes; // -1: rejected
     } cases[] = {
         { "12:30 am", 0, 30 },  { "12:30 PM", 12, 30 }, { "7:5", 7, 5 },       { " 7 :05pm", 19, 5 },
         { "23:59:xx", 23, 59 }, { "0:00 a", 0, 0 },     { "7:05 x pm", 7, 5 }, { "13:00 pm", -1, 0 },

@@ -11,7 +11,7 @@ using Tarv::BString;
 namespace
 {
 
-// As bytes, so that a broken sequence shows.
+// Returns the bytes in hexadecimal, so that a broken sequence is visible.
 std::string bytesOf (const BString& text)
 {
     return BString::hexDump (text.c_str(), text.length()).c_str();
@@ -35,7 +35,7 @@ TEST (BString, ConvertsAnyBytesToUtf16)
           0, u"A\u00A9B", "41 C2 A9 42" },
         { "\xFF", 0, u"\u00FF", "C3 BF" },
         { "\xF0\x9F\x98\x80", 0, u"\U0001F600", "F0 9F 98 80" },
-        { "Fl\xF6te", 0, u"Fl\u00F6te", "46 6C C3 B6 74 65" }, // Latin-1, all of it
+        { "Fl\xF6te", 0, u"Fl\u00F6te", "46 6C C3 B6 74 65" }, // is Latin-1 as a whole
         { "Caf\xE9", 0, u"Caf\u00E9", "43 61 66 C3 A9" },
         { "\xE9\xE8\xC3\xA9", 8, u"\u00E9\u00E8\u00E9", "C3 A9 C3 A8 C3 A9" },
         { "\xE2\x82", 0, u"\u00E2\u0082", "C3 A2 C2 82" },
@@ -54,7 +54,8 @@ TEST (BString, TakesSurrogatesAsTheyCome)
 {
     EXPECT_EQ (BString (u"a\xD83D"), "a");
     EXPECT_EQ (BString (u"a\xD83D\xDE00", 2), "a");
-    EXPECT_EQ (bytesOf (BString (u"\xDFFF\xFFFF")), "F0 91 BF BF"); // no pair, and too large a code point
+    // No valid pair, and the code point would be too large.
+    EXPECT_EQ (bytesOf (BString (u"\xDFFF\xFFFF")), "F0 91 BF BF");
 }
 
 TEST (BString, CopiesShareUntilOneChanges)
@@ -156,16 +157,17 @@ TEST (BString, IsValidUtf8WhateverComesFromOutside)
         { "a\xED\xA0\x80z", "a?z" }, // half of a surrogate pair
         { "\xED\xBF\xBF", "?" },
         { "\xEE\x80\x80", "\uE000" },
-        { "\xF4\x90\x80\x80", "?" }, // above the last letter
-        { "\xE0\x80\x8A", "?" },     // a line end in three bytes
+        { "\xF4\x90\x80\x80", "?" }, // above the last code point
+        { "\xE0\x80\x8A", "?" },     // an overlong line feed
         { "\xFF", "\u00FF" },
         { "Fl\xF6te", "Fl\u00F6te" },
-        { "a\xE2\x82", "a" }, // The sender has cut it there.
+        { "a\xE2\x82", "a" }, // cut off by the sender
         { "a\xF0", "a" },
     };
     for (const auto& [given, expected] : cases)
     {
-        const std::vector<uint8_t> bytes (given.begin(), given.end()); // Nothing may be read behind them.
+        // An exact copy, so that the address sanitizer notices reads beyond the end.
+        const std::vector<uint8_t> bytes (given.begin(), given.end());
         EXPECT_EQ (Tarv::cleanUtf8 (bytes.data(), static_cast<int> (bytes.size())), expected) << expected;
         EXPECT_EQ (Tarv::cleanUtf8 (BString (given)), expected) << "The name of a port may be cut, too.";
     }
@@ -179,7 +181,7 @@ TEST (BString, FormatsTextsOfAnyLength)
         EXPECT_EQ (text.length(), std::min (length, 0xFFFFF));
     }
     EXPECT_EQ (BString::format ("%d %5.2f|%s", 7, 1.5, "s"), "7  1.50|s");
-    // A text from outside is no pattern.
+    // A text from outside isn't used as a format string.
     const BString outside ("%n%s");
     EXPECT_EQ (BString::format (outside), "%n%s");
     BString text;

@@ -54,7 +54,7 @@ TEST (BTimerManager, EndsWithTheProgram)
     EXPECT_FALSE (BTimerManager::exists ("downloads"));
     EXPECT_FALSE (ticking.isRunning());
 
-    // What outlives the managers may go on using its timers.
+    // Objects that outlive the managers may still use their timers.
     const int calls = quick.calls;
     ticking.start();
     idle.start();

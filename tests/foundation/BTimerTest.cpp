@@ -75,7 +75,8 @@ TEST (BTimer, RepeatsUntilItIsStoppedInsideACall)
     EXPECT_EQ (listener.calls, 5);
 }
 
-// The last timer ends its thread; a start at that very moment must find another one.
+// After the last timer has stopped, the manager's thread ends. A timer that starts at this moment needs a new
+// thread.
 TEST (BTimer, EveryStartFires)
 {
     std::atomic<bool> failed{ false };
@@ -115,7 +116,7 @@ TEST (BTimer, ACallMayDestroyTimers)
     blocker.start();
     ASSERT_TRUE (waitFor ([&] { return block.begun == 1; }));
 
-    other.emplace (&silent, 0, true, "other"); // both are due when the blocker lets go, the newest first
+    other.emplace (&silent, 0, true, "other"); // both are due when the blocker returns, the newest first
     other->start();
     own.emplace (&listener, 0, true, "own");
     own->start();
@@ -133,7 +134,7 @@ TEST (BTimer, ItsEndWaitsForACall)
             [] (BTimer* timer)
             {
                 std::this_thread::sleep_for (50ms);
-                timer->start(); // in vain
+                timer->start(); // has no effect
             });
         std::optional<BTimer> timer;
         timer.emplace (&listener, 0, true, "slow");
@@ -184,5 +185,5 @@ TEST (BTimer, DeletesItselfWhenAsked)
     for (int i = 0; i < 10; ++i)
         (new BTimer (&listener, i % 2, false, "one-off", true))->start();
     EXPECT_TRUE (waitFor ([&] { return listener.calls == 10 && ! BTimerManager::get ({})->isRunning(); }));
-    // The address sanitizer finds those that are left.
+    // The address sanitizer reports timers that weren't deleted.
 }

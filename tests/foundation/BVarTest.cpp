@@ -12,7 +12,7 @@ TEST (BVar, ReadsAsTextAndBool)
         BVar value;
         const char* text;
         bool asBool;
-        int asMember; // of an object, as a bool; -1: the default
+        int asMember; // the value of an object's member as a bool; -1: the default
     } cases[] = {
         { BVar::null(), "null", false, -1 },
         { BVar(), "", false, -1 },

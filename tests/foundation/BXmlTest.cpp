@@ -69,7 +69,7 @@ TEST (BXml, IsReadWithMuchForgiven)
         { "<a>text", "none", "unmatched tags" },
         { "<a>Tom & Jerry</a>", "none", "unmatched tags" },
         { "<a><![CDATA[x</a>", "none", "unterminated CDATA section" },
-        // What follows a fatal error doesn't make the document good again.
+        // After a fatal error, nothing that follows makes the document valid again.
         { "<a><b $></b>&x;</a>", "none", "illegal character found in b: '$'" },
         { "<a>&<b $/>;&x;</a>", "none", "illegal character found in b: '$'" },
     };
@@ -88,7 +88,7 @@ TEST (BXml, KeepsTextsThroughWritingAndReading)
     const BString name ("\u00E9\U0001F600 \"&<>' $^`|\t and\r\n[keys]=1");
     BXmlElement root ("Root");
     root.setAttribute ("Name", name);
-    root.setAttribute ("name", name + "2"); // the same attribute
+    root.setAttribute ("name", name + "2"); // the same attribute, because case is ignored
     root.addChildWithText ("Item", name);
     Tarv::BStringList texts;
     texts.list = { "one", "", name };
@@ -159,7 +159,7 @@ TEST (BXml, HostileTextDoesNoHarm)
     EXPECT_EQ (read ("<a b='" + repeated ("&", 1000000)).error, "unmatched quotes");
     EXPECT_EQ (read ("<a>" + repeated ("<b/>", 300000) + "</a>").error, "");
 
-    const auto start = std::clock(); // processor time, whatever else runs
+    const auto start = std::clock(); // processor time, because other programs may be running
     EXPECT_EQ (read ("<a>" + repeated ("&#", 1000000) + ";</a>").error, "illegal escape sequence");
     EXPECT_LT (std::clock() - start, 8 * CLOCKS_PER_SEC);
 

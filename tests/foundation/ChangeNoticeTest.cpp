@@ -44,7 +44,8 @@ TEST (ChangeNotice, ItsFunctionMayReportChanges)
     EXPECT_EQ (told, 3);
 }
 
-// Whoever changes something finds that somebody was told of it, or will be: here by its number.
+// Each change has a number. After changed() has returned on all threads, the listener must know the last
+// number.
 TEST (ChangeNotice, ForgetsNoChangeAmongThreads)
 {
     std::atomic<int> made{ 0 }, known{ 0 };

@@ -25,7 +25,7 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
         { { "-port", "" }, { "-port ", "1 -port wants a number.\n-port NUMBER  Moves" }, {} },
         { { "-route", "a", "b c", "d" }, { "-route a b c" }, { "d" } },
         { { "-route", "Fl\xF6te", "Caf\u00E9" }, { "-route Fl\u00F6te Caf\u00E9" }, {} },
-        { { "-open", "Fl\xF6te" }, { "-open Fl\xF6te" }, {} }, // as the disk has it
+        { { "-open", "Fl\xF6te" }, { "-open Fl\xF6te" }, {} }, // as a file name can be on the disk
         { { "d", "-route", "a" }, { "1 -route needs more:\n-route FROM TO" }, { "d" } },
     };
     for (const auto& [arguments, calls, left] : cases)
@@ -63,7 +63,7 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
     }
 }
 
-// A value that looks like a command of another table is a value.
+// If the value of a command looks like a command from another table, it is still a value.
 TEST (CommandTable, runsCommandsInTheirOrderWhoeverKnowsThem)
 {
     Texts heard;
@@ -97,7 +97,7 @@ TEST (CommandTable, tellsItsWordsInPlaceOfRunningThem)
                                                   "-add \"ADDRESS NAME\" PORT\tAdds one"));
 }
 
-// A mistyped word may have a password behind it.
+// The values aren't shown, because a mistyped command may be followed by a password.
 TEST (CommandTable, namesOnlyUnknownWords)
 {
     const std::pair<const char*, const char*> cases[] = { { "-netPasword secret -other x y",

@@ -11,7 +11,7 @@ TEST (DateText, InLocalTime)
 {
     setenv ("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     tzset();
-    const std::time_t winter = 1709820309, summer = 1720353909; // 14:05:09 in both
+    const std::time_t winter = 1709820309, summer = 1720353909; // 14:05:09 and 12:05:09 in UTC
     EXPECT_STREQ (formatDate (winter).c_str(), "2024-03-07");
     EXPECT_STREQ (formatDateTime (winter).c_str(), "2024-03-07 15:05:09");
     EXPECT_STREQ (formatDateTime (summer).c_str(), "2024-07-07 14:05:09");

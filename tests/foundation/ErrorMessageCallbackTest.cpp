@@ -13,7 +13,7 @@ using testing::ElementsAre;
 TEST (ErrorMessageCallback, MessagesReachEveryReceiverWithTheirLevel)
 {
     LogCapture first, second;
-    ErrorMessageCallback::addGlobal (&first); // It is there already.
+    ErrorMessageCallback::addGlobal (&first); // It is registered already, so this changes nothing.
 
     logError ("port %d", 7);
     logWarning ("a");

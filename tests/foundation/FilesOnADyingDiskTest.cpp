@@ -6,9 +6,9 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
 
-static int readable = -1; // so many entries of the folder; -1: all
+static int readable = -1; // number of folder entries that can be read; -1: all
 
-// Stands in for the system's.
+// Replaces the function of the C library.
 extern "C" dirent* readdir (DIR* folder)
 {
     if (readable != 0)
@@ -20,7 +20,7 @@ extern "C" dirent* readdir (DIR* folder)
     return nullptr;
 }
 
-// The program looks for them at its start, when it might still read its settings.
+// The program looks for leftovers at its start. An error there must not keep it from reading its settings.
 TEST (FilesOnADyingDisk, LookingForLeftoversGoesOn)
 {
     const auto folder = Tarv::getTempDirectory();

@@ -116,7 +116,7 @@ TEST_F (FilesTest, ReplacesAFileInOneStepAndKeepsItsMode)
     EXPECT_FALSE (replaceFile (folder, "text")) << "a folder";
     EXPECT_FALSE (replaceFile (at ("missing/file"), "text"));
 
-    // What a killed program has left. Files of others with such names stay.
+    // Temporary files of a killed program are removed. Files of other programs with similar names stay.
     for (const auto* name : { "settings_tmpK3Z09Q.ini", "settings_tmpk3z09q.ini", "settings_tmpK3Z09QX.ini",
                               "other_tmpK3Z09Q.ini", "settings_tmpK3Z09Q.txt" })
         make (name, "left");
@@ -125,7 +125,7 @@ TEST_F (FilesTest, ReplacesAFileInOneStepAndKeepsItsMode)
     EXPECT_EQ (std::distance (fs::directory_iterator (folder.c_str()), {}), 5);
 }
 
-// The program may run with sudo once.
+// The program may have been run with sudo once.
 TEST_F (FilesTest, WhatRootMakesInAFolderOfSomebodyElseBelongsToHim)
 {
     if (chown (folder.c_str(), 1234, 5678) != 0)
@@ -142,7 +142,7 @@ TEST_F (FilesTest, WhatRootMakesInAFolderOfSomebodyElseBelongsToHim)
         EXPECT_EQ (facts.st_gid, 5678u) << name;
     }
 
-    // What was there before stays whose it is.
+    // An existing file keeps its owner.
     make ("old", "");
     EXPECT_TRUE (BFileOutputStream (at ("old")).open ("ab"));
     struct stat facts;
@@ -200,7 +200,7 @@ TEST_F (FilesTest, ReadsWholeFiles)
     writer.join();
 
     const auto huge = make ("huge", "");
-    fs::resize_file (huge.c_str(), 0x7FFFFFFF); // takes no room on the disk
+    fs::resize_file (huge.c_str(), 0x7FFFFFFF); // a sparse file, which takes no room on the disk
     int size = -1;
     BString said;
     EXPECT_EQ (readFileToBuffer (huge, &size, nullptr, &said), nullptr);

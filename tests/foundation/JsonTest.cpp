@@ -26,7 +26,7 @@ std::string repeated (const std::string& part, int n)
     return text;
 }
 
-// A value with up to `depth` levels below it.
+// Returns a value with up to `depth` levels below it.
 BVar randomValue (std::mt19937& random, int depth)
 {
     const auto randomText = [&]
@@ -143,7 +143,7 @@ TEST (Json, ErrorsNameThePlace)
     BVar value;
     EXPECT_EQ (Tarv::parseJSON (repeated ("[", 500) + repeated ("]", 500), &value).code, 0);
     EXPECT_EQ (Tarv::parseJSON ("[1,{\"a\":2,\"b\":x", &value).code, 1);
-    EXPECT_EQ (value.toJSON (5), R"([1,{"a":2,"b":null}])"); // what was read stays
+    EXPECT_EQ (value.toJSON (5), R"([1,{"a":2,"b":null}])"); // what was read before the error stays
 }
 
 TEST (Json, WholeTextsHoldAnyValue)
@@ -196,7 +196,7 @@ TEST (Json, HasAPointInEveryLocale)
     const std::string folder = std::filesystem::temp_directory_path();
     std::ofstream (folder + "/source")
         << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\nEND LC_NUMERIC\n";
-    // It complains about the other categories, which this locale doesn't need.
+    // localedef complains about the other categories, which aren't needed here.
     std::ignore =
         std::system (("localedef -c -i " + folder + "/source " + folder + "/comma 2>/dev/null").c_str());
     setenv ("LOCPATH", folder.c_str(), 1);

@@ -22,7 +22,8 @@ struct Listener
     std::function<void()> onCall;
 };
 
-// Listeners named a, b, c and d, the first three in the list; each call notes its name.
+// Four listeners named a, b, c and d. The first three are in the list. Each call adds the listener's name to
+// `called`.
 struct Fixture
 {
     Fixture()
@@ -54,7 +55,7 @@ TEST (ListenerList, ListenersComeAndGoDuringACall)
     {
         const char* what;
         std::function<void (Fixture&)> whenBIsCalled;
-        const char *newestFirst, *oldestFirst, *later; // the later call is oldest first
+        const char *newestFirst, *oldestFirst, *later; // `later`: the next call, oldest first
     } cases[] = {
         { "nothing", [] (Fixture&) {}, "cba", "abc", "abc" },
         { "leaves", [] (Fixture& f) { f.list.remove (&f.listeners[1]); }, "cba", "abc", "ac" },
@@ -136,7 +137,8 @@ TEST (ListenerList, RemovalWaitsForCallsOfOtherThreads)
     }
 }
 
-// Who has removed a listener may delete it, however long its calls take and whoever else removes it.
+// After remove() has returned, the caller may delete the listener. This holds even if the listener's calls
+// take long and another thread removes it too.
 TEST (ListenerList, NobodyRemovesAListenerThatIsStillInside)
 {
     LogCapture log;
@@ -168,13 +170,13 @@ TEST (ListenerList, NobodyRemovesAListenerThatIsStillInside)
     other.join();
     caller.join();
     EXPECT_EQ (removals, 1);
-    // Compilers write the unnamed namespace in their own ways.
+    // The name of the unnamed namespace depends on the compiler.
     EXPECT_THAT (log.take(),
                  testing::Each (testing::AllOf (testing::StartsWith ("2 Still waiting for a call of "),
                                                 testing::EndsWith ("::Listener."))));
 }
 
-// What says that a receiver of the log is still busy goes through the same list.
+// The warning that a log receiver is still busy goes through the same list of receivers.
 TEST (ListenerList, AReceiverOfTheLogIsWaitedForToo)
 {
     struct Slow : ErrorMessageCallback
@@ -215,7 +217,7 @@ TEST (ListenerList, ThreadsShareIt)
     {
         for (int n = 0; n < 3000; ++n)
         {
-            const auto counter = std::make_unique<Counter>(); // gone as soon as it has left
+            const auto counter = std::make_unique<Counter>(); // deleted as soon as it has been removed
             list.add (counter.get());
             if (n % 8 == 0)
                 std::this_thread::yield();

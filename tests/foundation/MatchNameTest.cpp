@@ -13,7 +13,7 @@ TEST (MatchName, FindsTheNameThatIsMeant)
         int index;
     } cases[] = {
         { "STUDIO", 2 }, { "studio", 1 }, { "stud", -1 }, { "big", 5 },
-        { "stage", -1 }, // Two begin with it, so the one that contains it is not meant either.
+        { "stage", -1 }, // Two names begin with it, so the one that contains it isn't meant either.
         { "2", 0 },      { "t", -1 },     { "x", -1 },    { "", -1 },
     };
 

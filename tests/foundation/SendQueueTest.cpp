@@ -28,12 +28,12 @@ SendQueue::Bytes bytes (const std::string& text)
     return { reinterpret_cast<const uint8_t*> (text.data()), text.size() };
 }
 
-// A connection whose other end reads only what the test reads.
+// A connection whose peer reads only what the test reads.
 struct Connection
 {
     Connection()
     {
-        const int size = 65536; // Given a size, the system's buffers don't grow.
+        const int size = 65536; // If their size is set, the system's buffers don't grow.
         for (const auto& end : { sender.socket, peer })
             for (const int option : { SO_SNDBUF, SO_RCVBUF })
                 setsockopt (end.descriptor(), SOL_SOCKET, option, &size, sizeof size);
@@ -45,7 +45,7 @@ struct Connection
 
     int send (const std::string& text) { return sender.queue.send (bytes (text)); }
 
-    // Until something waits. Returns how much was sent.
+    // Sends until something has to wait in the queue. Returns the number of bytes sent.
     size_t fill()
     {
         size_t size = 0;
@@ -57,7 +57,7 @@ struct Connection
 
 } // namespace
 
-// Before all others, which start that thread.
+// This test must be the first one, because the others start the thread of the queues.
 TEST (SendQueue, getsItsThreadOnceTheSystemHasOneAgain)
 {
     Connection connection;
@@ -127,7 +127,8 @@ TEST (SendQueue, aStalledLineIsClosedAndSaysWhy)
     connection.sender.queue.setLongestStall (200);
     healthy.sender.queue.setLongestStall (200);
     connection.fill();
-    EXPECT_EQ (connection.send (std::string (1'500'000, 'x')), 0); // More than the system may still take.
+    // More than the system's buffers can still take.
+    EXPECT_EQ (connection.send (std::string (1'500'000, 'x')), 0);
     const auto filled = healthy.fill();
     TcpServer::read (healthy.peer, filled);
     char byte;
@@ -193,7 +194,7 @@ TEST (SendQueue, datagramsKeepTheirBordersAndAddresses)
         bool failed (int) override { return false; }
 
         platform::Socket own, peer;
-        std::vector<int> ports; // Guarded by the queue.
+        std::vector<int> ports; // guarded by the queue
     } line;
 
     SendQueue queue (line, SendQueue::Kind::messages, "Datagrams");
@@ -205,10 +206,11 @@ TEST (SendQueue, datagramsKeepTheirBordersAndAddresses)
         const auto result = queue.send (bytes (std::string (static_cast<size_t> (size), 'x')), &to);
         if (size != 3)
             expected.push_back (i);
-        EXPECT_TRUE (result == 0 || size == 3) << result; // Told only while nothing waits.
+        EXPECT_TRUE (result == 0 || size == 3) << result; // An error is reported only while nothing waits.
     }
 
-    // Who only asks keeps the processor: a busy computer would return it late, and hold up all MIDI.
+    // A call with a timeout of 0 must not give up the processor, because a busy computer would return it late
+    // and delay all MIDI.
     rusage before{}, after{};
     getrusage (RUSAGE_THREAD, &before);
     for (int i = 0; i < 1000; ++i)
@@ -250,7 +252,8 @@ TEST (SendQueue, anyThreadMaySendAndCloseAtAnyTime)
     }
 }
 
-// As a MIDI device is, which can only be asked. The thread "Output" has slept since the last time.
+// A MIDI device has no descriptor to wait for, so it must be polled. The thread "Output" has been asleep
+// since the last message.
 TEST (SendQueue, aLineWithoutDescriptorIsAskedAgainSoon)
 {
     struct Device : SendQueue::Line

@@ -13,9 +13,9 @@ TEST (TimerSchedule, DecidesWhatALateTimerDoes)
     {
         const char* what;
         TimerSchedule::Rules rules;
-        int late, length; // of the first call and of each call
+        int late, length; // of the first call, and of each call
         int calls;
-        int64_t next; // after the first due time; -1 when it has ended
+        int64_t next; // relative to the first due time; -1: it has ended
     } cases[] = { { "not due yet", periodic, -1, 0, 0, 0 },
                   { "in time", periodic, 0, 0, 1, 100 },
                   { "one of a kind", once, 300, 0, 1, -1 },
@@ -30,7 +30,7 @@ TEST (TimerSchedule, DecidesWhatALateTimerDoes)
                   { "as long as the interval", relaxed, 0, 100, 1, 200 },
                   { "no interval", { 0, true, true }, 0, 0, 1, -1 } };
 
-    for (const int64_t start : { int64_t (0), (int64_t (1) << 32) - 150 }) // a 32-bit clock would wrap
+    for (const int64_t start : { int64_t (0), (int64_t (1) << 32) - 150 }) // a 32-bit clock would overflow
         for (const auto& [what, rules, late, length, calls, next] : cases)
         {
             SCOPED_TRACE (std::string (what) + " from " + std::to_string (start));

@@ -13,7 +13,7 @@ using namespace Tarv;
 namespace
 {
 
-// Work that another thread does until the test lets it go on.
+// Work on another thread that lasts until the test ends it.
 class Blocked
 {
 public:
@@ -32,7 +32,7 @@ public:
         started.get_future().wait();
     }
 
-    // Returns when that thread has done all that was left to it.
+    // Lets the work end. Returns when the thread has also done all work that was left to it.
     void finish()
     {
         released.set_value();
@@ -56,7 +56,7 @@ TEST (WorkInTurn, RepeatedWorkMissesNoChange)
         seen = state;
         if (state < 3)
         {
-            ++state; // A change after the look: the turn under way doesn't count for it.
+            ++state; // Changes after the look, so the current run doesn't cover this change.
             turn.repeat (look);
             turn.repeat (look);
         }
@@ -106,7 +106,7 @@ TEST (WorkInTurn, KeepsTheOrderAndWaitsWhereAsked)
 TEST (WorkInTurn, NeverDoesTwoThingsAtOnce)
 {
     WorkInTurn turn;
-    int count = 0, repeated = 0; // without a lock: the thread sanitizer looks on
+    int count = 0, repeated = 0; // without a lock, so that the thread sanitizer would find two runs at once
     std::atomic<int> asked{ 0 };
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i)

@@ -1,4 +1,4 @@
-// The way of MIDI through the hub: from JACK and serial ports over routes to others.
+// MIDI passes through the hub, from JACK and serial ports along routes to other ports.
 
 #include "midi/ports/ManagerFixture.h"
 #include "midi/serial/SerialFixture.h"
@@ -49,13 +49,13 @@ protected:
         delete &virtualPorts;
         delete &serialFamily;
 
-        // The next test has ports of the same names, and must not join programs to these.
+        // The next test has ports with the same names, and must not connect programs to the old ones.
         JackPeer observer ("observer");
         EXPECT_TRUE (observer.waitUntilGone ("TarvNet:Synth 1")
                      && observer.waitUntilGone ("TarvNet:Synth 2"));
     }
 
-    // Returns when both ports are open.
+    // Adds a route, and returns when both ports are open.
     MIDIRoute* join (const char* from, const char* to)
     {
         auto* route = connect (in (from), out (to));
@@ -81,7 +81,7 @@ protected:
         }
     }
 
-    // The next message; a long SysEx comes in pieces.
+    // Returns the next message. A long SysEx arrives in pieces.
     static Bytes receive (JackPeer& peer, milliseconds longest = milliseconds (20000))
     {
         auto message = peer.receive (longest);

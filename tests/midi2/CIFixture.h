@@ -15,7 +15,7 @@
 namespace Tr
 {
 
-// MIDI ports that end in the test, and a factory for MIDI 2.0 devices on them.
+// MIDI ports whose devices are played by the test, and the family of MIDI 2.0 devices at these ports.
 class CIFixture : public ManagerFixture, protected MIDIMessageListener
 {
 protected:
@@ -38,7 +38,7 @@ protected:
         manager.setStopped (true, true);
     }
 
-    // What comes in at an input port, from the device or injected.
+    // Records what arrives at an input port, from the device or injected.
     void receive (MIDIAlias*, MIDIMessage& message, bool&) override
     {
         received.add (toHex (message.data, message.length));
@@ -46,7 +46,7 @@ protected:
 
     int priority() const override { return 90; }
 
-    // The arguments that are left, and what was logged as an error.
+    // Executes commands. Returns the words that are left, and what was logged as an error.
     std::string run (std::initializer_list<const char*> words)
     {
         LogCapture log;
@@ -76,7 +76,7 @@ protected:
         return *ask ([&] { return factory.findDevice (name); });
     }
 
-    // Made, started and active.
+    // Creates and starts a device, and waits until it is active.
     MIDI2Device& start (const char* name, const char* port, MIDI2Device::Type type = MIDI2Device::myself)
     {
         run ({ "-midi2AddProxy", name, port, port });
@@ -92,7 +92,7 @@ protected:
         return made;
     }
 
-    // A MUID on the wire.
+    // Returns a MUID as it is sent.
     static std::string wire (int muid)
     {
         std::string text;
@@ -106,14 +106,15 @@ protected:
         return wire (ask ([&] { return asked.info.getMUID(); }));
     }
 
-    // A Discovery of a remote device; its MUID is B.
+    // Returns the Discovery of a remote device with this MUID. `size` is the longest SysEx that it can
+    // receive.
     static std::string discovery (const std::string& muid = "6F1B2F05", const std::string& size = "00080000")
     {
         return "F07E7F0D7001" + muid + "7F7F7F7F" + "000102" + "0100" + "0200" + "03000000" + "0C" + size
                + "F7";
     }
 
-    // The next message that is of that kind.
+    // Returns the next message of that kind.
     static std::string next (support::EventQueue& events, const std::string& kind)
     {
         for (;;)

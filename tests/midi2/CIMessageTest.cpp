@@ -38,7 +38,7 @@ TEST (CIMessage, messagesHaveTheirForm)
     EXPECT_EQ (reader.destination(), broadcastMUID);
     EXPECT_EQ (reader.identity(), identity);
 
-    // Cut anywhere, it reads as 0 behind its end.
+    // If the message is cut anywhere, what is behind its end reads as 0.
     for (size_t size = 0; size < bytes.size(); ++size)
     {
         const Bytes cut (bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t> (size));

@@ -7,7 +7,7 @@
 namespace Tr
 {
 
-// Bytes as text without blanks, and back.
+// Bytes as hexadecimal text without spaces, and back.
 inline std::string toHex (const uint8_t* bytes, int length)
 {
     static constexpr auto digits = "0123456789ABCDEF";

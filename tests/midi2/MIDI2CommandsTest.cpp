@@ -18,7 +18,7 @@ using testing::ElementsAre;
 class MIDI2CommandsTest : public CIFixture
 {
 protected:
-    // The definition of a device, as settings hold it, without its ports.
+    // Returns the definition of a device as the settings store it, without its ports.
     std::string describe (const char* name)
     {
         return ask (
@@ -106,7 +106,7 @@ TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
               "E",
               "none" },
             { { "-midi2Starts", "midi2Start" }, "-midi2Starts midi2Start", "E", "none" },
-            // Too few values: those that are there go with the command.
+            // If values are missing, the given ones are removed together with the command.
             { { "-midi2Remove" },
               "|The 'midi2Remove' parameter requires a device parameter.\n"
               "-midi2Remove DEVICE  MIDI 2.0: removes a device",
@@ -146,7 +146,7 @@ TEST_F (MIDI2CommandsTest, eachTakesItsOwnWords)
     EXPECT_TRUE (ask ([&] { return factory.isRunning(); }));
 }
 
-// Not where the hub was started.
+// The folder where the command was typed counts, not the one where the hub was started.
 TEST_F (MIDI2CommandsTest, filesAreFoundWhereTheWordsWereTyped)
 {
     const auto folder = std::string (getenv ("HOME"));

@@ -21,8 +21,8 @@ const std::string toAll = "7F7F7F7F", identity = "7D00000102030004050607"
 class MIDI2DeviceTest : public CIFixture
 {
 protected:
-    // What the device says to a message, until it has answered a Discovery that follows. Its own regular
-    // Discoveries don't count.
+    // Returns what the device answers to a message, until it has answered the Discovery that follows. The
+    // device's own regular Discoveries are left out.
     std::vector<std::string> answers (const std::string& message)
     {
         sent.take();
@@ -53,7 +53,8 @@ protected:
 
 TEST_F (MIDI2DeviceTest, speaksWhereItStands)
 {
-    // Myself speaks to the instrument, a Proxy for it. Each answers where it was asked.
+    // A device of the type `myself` talks to the instrument, and a `proxy` talks on behalf of it. Each
+    // answers where it was asked.
     for (const auto type : { MIDI2Device::myself, MIDI2Device::proxy })
     {
         received.take();
@@ -171,11 +172,11 @@ TEST_F (MIDI2DeviceTest, remembersWhoItHears)
     answers ("F07E7F0D7E01" + std::string ("02000000") + toAll + "02000000F7");
     EXPECT_EQ (ask ([&] { return factory.findDeviceInfo (2); }), nullptr);
 
-    // A flood of strangers.
+    // Thousands of strangers report themselves.
     for (int muid = 1000; muid < 4000; ++muid)
     {
         family.receive ("Synth", fromHex (discovery (wire (muid), wire (200 + muid))));
-        if (muid % 500 == 499) // What comes faster than it is read would be dropped.
+        if (muid % 500 == 499) // messages that arrive faster than they are read would be dropped
         {
             ASSERT_TRUE (
                 waitFor ([&] { return ask ([&] { return factory.findDeviceInfo (muid) != nullptr; }); }));
@@ -196,7 +197,7 @@ TEST_F (MIDI2DeviceTest, followsItsPorts)
     EXPECT_TRUE (waitFor ([&] { return state() == MIDI2Device::active; }));
     next (sent, "70");
 
-    // Other ports that are open already.
+    // Other ports, which are open already.
     MIDIDeviceRequester other;
     in ("Keys")->addRequester (&other);
     out ("Keys")->addRequester (&other);
@@ -269,7 +270,7 @@ TEST_F (MIDI2DeviceTest, translatesWhenItIsForced)
         EXPECT_THAT (heardAfter (received, other), ElementsAre (other));
     }
 
-    // A Proxy translates what its instrument plays, for those who listen to it, and what they play to it.
+    // A proxy translates what its instrument plays, and what is played to the instrument.
     run ({ "-midi2SetType", "Device", "proxy" });
     received.take();
     family.receive ("Synth", fromHex (note));
@@ -300,7 +301,7 @@ TEST_F (MIDI2DeviceTest, leavesWhatOthersHaveTaken)
     Taker taker;
     manager.addMessageListener (&taker);
     sent.take();
-    family.receive ("Synth", fromHex (tunnel)); // It is never translated once more.
+    family.receive ("Synth", fromHex (tunnel)); // it isn't translated again
     manager.messageListeners.remove (&taker);
     play ("Keys", note);
     auto all = sent.takeUntil (note);
@@ -376,7 +377,7 @@ TEST_F (MIDI2DeviceTest, outlivesWhatStrangersSend)
         family.receive ("Synth", message);
         if (i % 500 != 0)
             continue;
-        run ({ "-midi2UnforceTranslation", "Device" }); // Else its answer is translated too.
+        run ({ "-midi2UnforceTranslation", "Device" }); // otherwise its answer is translated too
         answers ("F0F7");
         run ({ "-midi2ForceTranslation", "Device" });
         log.take();

@@ -31,7 +31,7 @@ struct Translation : MIDI2Translator::Listener
         out += (group == 0 ? "" : std::to_string (group) + ":") + toHex (message.data, message.length) + " ";
     }
 
-    // Messages, each as hexadecimal text; "" when one gave nothing.
+    // Translates messages, each given as hexadecimal text. Returns the packets, or "" if there are none.
     std::string toUMP (std::initializer_list<const char*> messages)
     {
         for (const auto* text : messages)
@@ -115,9 +115,9 @@ TEST (MIDI2Translator, messagesBecomePackets)
           "40B1000002000000 40B1200004000000 40C0000105000102 40C0000005000000 ",
           "20B10001 20B12002 20C00500 20C00500 " },
         { { "B06400", "B02600" }, "40B0640000000000 40B0260000000000 ", "20B06400 20B02600 " },
-        // Not whole, or no message at all.
+        // Incomplete messages, and texts that are no message at all.
         { { "903C", "3C40", "F4", "F7", "F001", "" }, "", "" },
-        // A byte that is none of MIDI 1.0 becomes no other message.
+        // A byte that doesn't exist in MIDI 1.0 must not turn into another message.
         { { "90BCE4" }, "40903C00C9240000 ", "20903C64 " },
         { { "F081F7" }, "3001010000000000 ", "3001010000000000 " },
     };
@@ -214,12 +214,12 @@ TEST (MIDI2Translator, brokenSysExIsReportedAndEndsNowhere)
                               "2 received invalid UMP Sys-Ex 7 with status=0 length=7",
                               "2 received invalid UMP Sys-Ex 7 with status=4 length=0"));
 
-    // What was lost between two packets must not make one message of two.
+    // If something was lost between two packets, they must not become one message.
     EXPECT_EQ (translation.toMIDI1 ("3016010203040506"), "");
     translation.translator.dropOpenSysEx();
     EXPECT_EQ (translation.toMIDI1 ("3031070000000000"), "");
 
-    // One without an end.
+    // A SysEx without an end.
     translation.toMIDI1 ("3016010203040506");
     const auto packet = fromHex ("3026010203040506");
     for (int i = 0; i < 1024 * 1024 / 6 + 1; ++i)
@@ -238,7 +238,7 @@ TEST (MIDI2Translator, randomPacketsDoNoHarm)
         std::vector<uint8_t> packet (16);
         for (auto& byte : packet)
             byte = static_cast<uint8_t> (random());
-        packet.resize (static_cast<size_t> (umpPacketSize (packet.data()))); // Reading on is seen.
+        packet.resize (static_cast<size_t> (umpPacketSize (packet.data()))); // shows if more is read
         const auto exact = packet;
         translation.translator.umpToMIDI1 (exact.data());
         ASSERT_TRUE (translation.allWhole) << toHex (exact.data(), static_cast<int> (exact.size()));

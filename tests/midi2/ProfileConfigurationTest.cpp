@@ -31,7 +31,7 @@ protected:
 
     MIDI2DeviceInfo& peer() { return *factory.findDeviceInfo (peerMUID); }
 
-    // What the device says to a message of the peer, about profiles.
+    // Sends a message from the peer, and returns the device's answers about profiles.
     std::vector<std::string> answers (const std::string& kind, const std::string& rest,
                                       const std::string& channel = "7F")
     {
@@ -114,7 +114,7 @@ TEST_F (ProfileConfiguration, tellsWhatItHas)
     EXPECT_THAT (answers ("20", ""), ElementsAre (onTwo, onFive, say ("21", "7F", remoteMUID, "00000000")));
     EXPECT_THAT (answers ("20", "", "05"), ElementsAre (onFive));
 
-    // A peer that can't take more gets those that are on.
+    // If a peer can't receive all profiles, it gets those that are enabled.
     factory.work.runAndWait ([&] { peer().setIdentity ({ 1, 2, 3, 4, 0x0C, 25 }); });
     EXPECT_THAT (answers ("20", "", "05"),
                  ElementsAre (say ("21", "05", remoteMUID, "0100" + twoText + "0000")));
@@ -157,7 +157,7 @@ TEST_F (ProfileConfiguration, asksRemoteDevicesForTheirs)
     factory.work.runAndWait (
         [&]
         {
-            peer().profiles.setProfile (1, true, two); // gone since
+            peer().profiles.setProfile (1, true, two); // gone since then
             handler.remoteDeviceDiscovered (peer(), true);
             handler.remoteDeviceDiscovered (peer(), false);
         });
@@ -177,7 +177,7 @@ TEST_F (ProfileConfiguration, asksRemoteDevicesForTheirs)
                  ElementsAre (say ("7F", "7F", remoteMUID, "")))
         << "Nobody has asked.";
 
-    // A change in what is known of a remote device is sent to it.
+    // If what is known of a remote device is changed, the change is sent to that device.
     factory.work.runAndWait ([&] { peer().profiles.find (one)->setEnabled (4, false, true); });
     EXPECT_EQ (next (sent, "23"), say ("23", "04", remoteMUID, oneText));
 }

@@ -24,7 +24,7 @@ std::span<const uint8_t> asBytes (const std::string& text)
     return { reinterpret_cast<const uint8_t*> (text.data()), text.size() };
 }
 
-// A message of Property Exchange in readable form: "35 #1 1/1 {"status":200} [data]".
+// Returns a message of Property Exchange in readable form: "35 #1 1/1 {"status":200} [data]".
 std::string describe (const Bytes& message)
 {
     const CIReader reader (message);
@@ -36,7 +36,7 @@ std::string describe (const Bytes& message)
            + asText (reader.dataAt (17, headerSize)) + " " + data;
 }
 
-// A device that a remote one, played by the test, talks to.
+// A device and a remote one, which is played by the test.
 class PropertyExchange : public CIFixture
 {
 protected:
@@ -64,7 +64,7 @@ protected:
         family.receive ("Synth", writer.data (asBytes (data)).end());
     }
 
-    // The next message of Property Exchange that the device sends.
+    // Returns the next message of Property Exchange that the device sends.
     std::string hear()
     {
         for (;;)
@@ -130,7 +130,7 @@ TEST_F (PropertyExchange, takesWhatPeersSet)
     EXPECT_EQ (ask ([&] { return std::string (made.info.properties.getProperties().toJSON (5).c_str()); }),
                R"({"Name":"Gr\u00F6\u00DF","X":{"a":1}})");
 
-    // A peer may also change who the device is.
+    // A peer may also change the device's identity.
     tell (CIKind::setProperty, 8, R"({"resource":"DeviceInfo"})",
           R"({"familyId":[1,2],"modelId":[1,200],"model":"x"})");
     hear();
@@ -198,7 +198,7 @@ TEST_F (PropertyExchange, refusesWhatIsOutOfOrder)
     }
     sent.take();
 
-    // A request that was left alone makes room for the next.
+    // A request that was never completed makes room for the next one.
     tell (CIKind::setProperty, 1, get, "1", 1, 3);
     ask ([&] { return 0; });
     EXPECT_TRUE (waitFor ([&] { return ask ([&] { return ! handler.getRequests()[0]->isFree(); }); }));
@@ -210,7 +210,8 @@ TEST_F (PropertyExchange, refusesWhatIsOutOfOrder)
 
 TEST_F (PropertyExchange, asksAgainUntilItHasTheAnswer)
 {
-    tell (CIKind::propertyCapabilitiesReply, 0, ""); // Says that the peer takes 0 requests, which means 1.
+    // Says that the peer takes 0 requests at a time, which means 1.
+    tell (CIKind::propertyCapabilitiesReply, 0, "");
     constexpr auto question = R"(34 #1 1/1 {"resource":"ResourceList"} )";
     EXPECT_EQ (hear(), question);
     for (const int status : { 503, 500 })
@@ -225,7 +226,7 @@ TEST_F (PropertyExchange, asksAgainUntilItHasTheAnswer)
     { return factory.findDeviceInfo (peerMUID)->properties.getProperties().toJSON (5); };
     EXPECT_TRUE (waitFor ([&] { return ask (stored) == R"({"ResourceList":[{"resource":"X"}]})"; }));
 
-    // No answer at all, or none after the request was sent again.
+    // There is no answer at all, or none after the request was sent again.
     for (const bool isSentAgain : { false, true })
     {
         factory.work.runAndWait ([&] { handler.requestGetProperty (peerMUID, "X"); });
@@ -239,7 +240,7 @@ TEST_F (PropertyExchange, asksAgainUntilItHasTheAnswer)
         EXPECT_EQ (hear(), R"(3F #1 1/1 {"status":408,"message":"timeout waiting for reply"} )");
     }
 
-    // Requests wait for each other, and end with the device.
+    // Requests wait for each other, and are canceled when the device stops.
     factory.work.runAndWait (
         [&]
         {
@@ -265,7 +266,7 @@ TEST_F (PropertyExchange, offersWhatItHas)
     EXPECT_FALSE (offers());
 }
 
-// Two devices of this system on a wire that can lose messages.
+// Two devices of this program are connected by a wire that can lose messages.
 TEST_F (PropertyExchange, bodiesOfAnySizeArriveWhole)
 {
     auto& asker = start ("Asker", "Keys");
@@ -323,7 +324,7 @@ TEST_F (PropertyExchange, bodiesOfAnySizeArriveWhole)
                 asker.setInitiator (true);
                 longest = 0;
                 if (size == 1000)
-                    toLose = 4; // the last of three that answer
+                    toLose = 4; // the last of the answer's three messages
                 asker.getPropertyExchange().requestGetProperty (to, "\xC3\xBC");
             });
         const auto got = [&]
@@ -331,7 +332,7 @@ TEST_F (PropertyExchange, bodiesOfAnySizeArriveWhole)
             const auto value = factory.findDeviceInfo (to)->properties.getProperties().getMember ("\xC3\xBC");
             return std::string (value.isString() ? value.getText().c_str() : "nothing yet");
         };
-        if (size == 1000) // An answer without its end is given up, and asked for once more.
+        if (size == 1000) // an answer without its end is given up, and requested once more
         {
             EXPECT_TRUE (waitFor ([&] { return toLose == 0; }));
             ciClockOffset += 3100;

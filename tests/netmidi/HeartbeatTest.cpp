@@ -13,9 +13,9 @@ TEST (Heartbeat, AsksASilentPeerAndGivesHimUp)
     struct Case
     {
         const char* name;
-        double answerDelay; // Below 0: never.
-        double ended;       // the notes; below 0: never.
-        double dropped;     // Below 0: never.
+        double answerDelay; // below 0: never
+        double ended;       // when the notes are ended; below 0: never
+        double dropped;     // below 0: never
     };
 
     for (const auto& [name, answerDelay, ended, dropped] : { Case{ "answers", 0.1, -1, -1 },
@@ -49,7 +49,7 @@ TEST (Heartbeat, AsksASilentPeerAndGivesHimUp)
         EXPECT_GE (questions, 5) << name;
     }
 
-    // A peer that may be gone already is asked at once. He is given up no sooner than others.
+    // A peer that may have gone is asked at once. But it isn't given up sooner than others.
     Heartbeat asking;
     asking.packetReceived (100);
     asking.askNow();
@@ -65,15 +65,15 @@ TEST (Heartbeat, AsksASilentPeerAndGivesHimUp)
     EXPECT_FALSE (heartbeat.lastReceive());
 }
 
-// What was played during a silence is old when it comes. After a rest it is music.
+// What was played during a silence is outdated when it arrives. What is played after a rest isn't.
 TEST (Heartbeat, TellsASilenceFromARest)
 {
     struct Case
     {
         const char* name;
         double pause;       // from the last packet to the next one that arrives
-        double firstCheck;  // this computer may have stood still before
-        double answerAfter; // of a question; below 0: never
+        double firstCheck;  // before that, this computer may have been suspended
+        double answerAfter; // from a question to its answer; below 0: never
         bool isSilence;
     };
 
@@ -103,7 +103,7 @@ TEST (Heartbeat, TellsASilenceFromARest)
                     answer = now + answerAfter;
             }
             wasSilent |= heartbeat.packetReceived (100 + pause);
-            // While nobody plays he is asked later.
+            // While neither side plays, the peer is asked later.
             EXPECT_EQ (wasSilent, isSilence && (isPlaying || pause > 3.5)) << name << isPlaying;
         }
 }

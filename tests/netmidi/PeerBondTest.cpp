@@ -17,7 +17,8 @@ using Side = PeerBond::Side;
 
 } // namespace
 
-// Each side knows the other's proof for these very numbers. Nobody else does, nor can he repeat another one.
+// Each side can check the other's proof for exactly these numbers. No other device can make that proof, and
+// an earlier proof is worth nothing.
 TEST (PeerBond, isProvedAnewEachTime)
 {
     const Number shared{ 1, 2, 3 }, client{ 4 }, server{ 5 };
@@ -99,7 +100,7 @@ TEST (PeerBond, outlastsRestartsAndImports)
     EXPECT_EQ (guest.text(), "Guest");
     EXPECT_FALSE (later.getBond (guest)->isCounting()) << "of an older program now";
 
-    // Settings of another computer, with another key for passwords, and other peers.
+    // The settings come from another computer, with another key for passwords and with other peers.
     section->setString ("PasswordKey", "theirs");
     section->setString ("Peers",
                         R"([{"Key":"Studio","Name":"Studio","Id":"x"},{"Key":"Barn","Name":"Barn"}])");

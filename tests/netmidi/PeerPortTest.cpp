@@ -92,7 +92,8 @@ protected:
         }
     }
 
-    // "SQ#7": programs joined to a port notice when its number changes.
+    // Lists the virtual ports with their numbers: "SQ#7". Programs that are connected to a port notice when
+    // its number changes.
     Texts ports() const
     {
         Texts texts;
@@ -106,7 +107,7 @@ protected:
         return waitFor ([&] { return ports().size() == count; });
     }
 
-    // The routes from and to the ports of a family, when they are complete.
+    // Counts the routes from and to the ports of a family.
     static int countRoutes (const FakeNetFamily& family)
     {
         int count = 0;
@@ -128,7 +129,7 @@ protected:
         return count;
     }
 
-    // After it, whatever was to go has gone: another peer has come and left meanwhile.
+    // Lets another peer connect and leave. After that, all ports that were to be removed are gone.
     void letTimePass()
     {
         auto& guest = others.report (true, "Guest", "10.0.0.99");
@@ -139,7 +140,7 @@ protected:
         EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName (name); }));
     }
 
-    // Whether the settings would have it now. A port is seen a moment before.
+    // Whether the port gets into the settings. It appears a moment before that.
     bool isStored (const char* name) const
     {
         return waitFor (
@@ -151,8 +152,8 @@ protected:
             });
     }
 
-    // The program ends, with all connections as they are, and starts again, up to the point where the
-    // families start: no peer is there yet.
+    // Ends the program with all its connections, and starts it again up to the point where the families
+    // start. No peer is present yet.
     void startAnew (const std::function<void()>& changeSettings = [] {})
     {
         auto& keeper = *PeerPortKeeper::instance();
@@ -160,12 +161,14 @@ protected:
         Peers::instance()->saveSettings (settings);
         keeper.saveSettings (settings);
         delete &keeper;
-        master.setPhase (KsMasterBase::settingsRead); // The next one is made as soon as somebody leaves.
+        // The next keeper is created as soon as a device disconnects.
+        master.setPhase (KsMasterBase::settingsRead);
         for (auto* family : families)
             family->removeAllDevices();
         for (const auto& port : virtualPorts.listPorts())
             virtualPorts.removePortByNumber (port.number);
-        // A real program takes its routes along. Here the last run's would count as a wish for the peers.
+        // A real program's routes end with it. Here, the routes of the last run would count as requests for
+        // the peers.
         EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 0 && countRoutes (others) == 0; }));
 
         changeSettings();
@@ -174,7 +177,7 @@ protected:
         RunningMaster::load();
     }
 
-    // Their names, when the start is over. What nobody wants has gone by then.
+    // Completes the start, and returns the names of the ports. Ports that aren't wanted are gone by then.
     Texts portsAfterStart()
     {
         master.setPhase (KsMasterBase::running);
@@ -207,7 +210,7 @@ TEST_F (PeerPorts, areSharedByAllConnectionsOfAPeer)
     EXPECT_TRUE (waitFor ([&] { return countRoutes (others) == 0 && countRoutes (mixers) == 2; }));
     EXPECT_EQ (ports(), first);
 
-    // It loses its power and comes back with another address.
+    // The mixer loses its power, and comes back with another address.
     mixer.disconnect (true, NetMIDIDeviceBase::connectionDropped, {});
     mixer.reportPresence (false);
     EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 0; }));
@@ -221,7 +224,7 @@ TEST_F (PeerPorts, areSharedByAllConnectionsOfAPeer)
     EXPECT_TRUE (hasPorts (0));
 }
 
-// Both computers have to choose the same connection, although all of them have ports of one name.
+// Both computers must choose the same connection, although the ports of all connections have the same name.
 TEST_F (PeerPorts, belongToTheSameConnectionWhicheverCameFirst)
 {
     auto& other = others.report (true, "SQ", "10.0.0.1");
@@ -258,7 +261,7 @@ TEST_F (PeerPorts, stayAwayWhenTheUserDeletesThem)
     auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
     mixer.connect();
     ASSERT_TRUE (waitFor ([&] { return hasPort (true, "SQ Virtual In") && countRoutes (mixers) == 2; }));
-    EXPECT_TRUE (waitFor ([] { return PeerPortKeeper::isPlayedAt ("SQ"); })); // The page asks before.
+    EXPECT_TRUE (waitFor ([] { return PeerPortKeeper::isPlayedAt ("SQ"); })); // the page asks this first
     EXPECT_FALSE (PeerPortKeeper::isPlayedAt ("S"));
     virtualPorts.removePortByName ("SQ");
     EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 0; }));
@@ -294,7 +297,7 @@ TEST_F (PeerPorts, stayForEverOnRequest)
 
 TEST_F (PeerPorts, areThereBeforeTheirPeers)
 {
-    // All protocols but one cut names, so two peers may have one.
+    // All protocols but one shorten names, so two peers may have the same one.
     PeerPort::naming = [] (const BString& name) { return Tarv::cutUtf8 (name, longestPeerPortName).trim(); };
     const char* const names[] = { "Konferenzraum Rechner Nr. 1", "Konferenzraum Rechner Nr. 2" };
     for (const auto* name : names)
@@ -316,7 +319,7 @@ TEST_F (PeerPorts, areThereBeforeTheirPeers)
     EXPECT_EQ (before.size(), 2u);
     EXPECT_EQ (countRoutes (mixers), 0);
 
-    // They come in the other order.
+    // The peers come back in the other order.
     for (const auto* name : { names[1], names[0] })
     {
         mixers.report (true, name, "10.0.0.1", name).connect();
@@ -375,7 +378,7 @@ TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
         }
         const auto hasExpected = [this, wanted = Texts (expected)] { return portsAfterStart() == wanted; };
         EXPECT_TRUE (support::waitFor (hasExpected)) << testing::PrintToString (portsAfterStart());
-        startAnew(); // and it stays so
+        startAnew(); // the result stays the same
         EXPECT_TRUE (support::waitFor (hasExpected)) << testing::PrintToString (portsAfterStart());
 
         section.remove ("KeepPendingVMIDIPorts");
@@ -385,11 +388,11 @@ TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
     }
 }
 
-// They came by themselves, and hundreds may have.
+// These ports were created without the user, and there may be hundreds.
 TEST_F (PeerPorts, ofGuestsAreKeptForThoseWhoPlayedLast)
 {
     constexpr int count = 26;
-    FakeNetFamily hosts (true, "Hosts"); // Its peers call this computer.
+    FakeNetFamily hosts (true, "Hosts"); // its peers call this computer
     hosts.code = 0x32454B42;
     hosts.virtualPortsDefault = true;
     manager.addFactory (&hosts);
@@ -412,7 +415,7 @@ TEST_F (PeerPorts, ofGuestsAreKeptForThoseWhoPlayedLast)
     EXPECT_THAT (names, testing::Contains ("pc7"));
 }
 
-// What one of them does costs nothing for the others.
+// If one peer changes, nothing happens to the ports of the others.
 TEST_F (PeerPorts, ofManyStayAsTheyAreWhenOneChanges)
 {
     constexpr int count = 100;
@@ -446,7 +449,7 @@ TEST_F (PeerPorts, ofManyStayAsTheyAreWhenOneChanges)
     manager.listListeners.remove (&lists);
 }
 
-// Connections begin and end on threads of their own, which the end of the program doesn't stop at once.
+// Connections begin and end on their own threads. These don't stop at once when the program ends.
 TEST (PeerPortKeeper, leavesWhilePeersComeAndGo)
 {
     struct NoPorts : PeerPort::Owner
@@ -489,7 +492,7 @@ TEST (PeerPortKeeper, leavesWhilePeersComeAndGo)
             session.join();
         std::_Exit (0);
     };
-    GTEST_FLAG_SET (death_test_style, "threadsafe"); // The program has threads already.
+    GTEST_FLAG_SET (death_test_style, "threadsafe"); // the program already has other threads
     EXPECT_EXIT (endTheProgram(), testing::ExitedWithCode (0), "");
 }
 

@@ -77,7 +77,7 @@ TEST (PeerQuestion, tellsWhoANewcomerIs)
     }
 }
 
-// A claim lasts while somebody repeats it.
+// A claim lasts as long as it is repeated.
 TEST (PeerQuestion, tellsHowLongThePlaceIsClaimed)
 {
     PeerQuestion question;

@@ -37,7 +37,7 @@ std::string toText (const uint8_t* data, size_t length)
     return length > 3 ? text + " " + std::to_string (length) : text;
 }
 
-// What a receiver hears, as texts: "90 3C 40", "lost".
+// Records the calls of a receiver as texts, such as "90 3C 40" and "lost".
 class Recorder final : public MidiPort::Receiver, public support::EventQueue
 {
 public:
@@ -54,7 +54,7 @@ public:
 
     void abandoned() override { add ("abandoned"); }
 
-    Bytes lastLong; // Read it after its event.
+    Bytes lastLong; // read this only after its event
 };
 
 std::string findDevice (bool isInput, const std::string& name)
@@ -96,7 +96,7 @@ TEST (AlsaPorts, areOnePortForEveryProgram)
         EXPECT_EQ (second.receive (message.size()), message);
     }
 
-    // Two at once, and a note that waits for its turn
+    // Two long messages at once, and a note that has to wait until they are sent.
     const auto one = makeSysEx (100000), other = makeSysEx (30000, 3);
     std::thread sender ([&] { second.send (other); });
     first->send (one);
@@ -110,7 +110,7 @@ TEST (AlsaPorts, areOnePortForEveryProgram)
     expected.insert (expected.end(), shortOnes[0].begin(), shortOnes[0].end());
     EXPECT_EQ (second.receive (expected.size()), expected);
 
-    // One leaves with half a message; the port is not abandoned yet.
+    // One program leaves in the middle of a message. The port isn't abandoned yet.
     first->send ({ 0xF0, 1, 2 });
     first.reset();
     second.send (shortOnes[0]);
@@ -118,7 +118,7 @@ TEST (AlsaPorts, areOnePortForEveryProgram)
     in->setReceiver (nullptr);
 }
 
-// PipeWire and patch bays look at a port when it appears, and not again.
+// PipeWire and patch bays read a port's properties when it appears, and not again.
 TEST (AlsaPorts, areKnownToPatchBaysInBothDirections)
 {
     int error = 0;
@@ -157,7 +157,8 @@ TEST (AlsaPorts, areKnownToPatchBaysInBothDirections)
     EXPECT_TRUE (shows (canBeHeard));
 }
 
-// Scripts know ports by their numbers. Whoever has none takes none of theirs.
+// Scripts refer to ports by their numbers. A port that wants no number doesn't take one that another port may
+// want.
 TEST (AlsaPorts, haveTheNumbersThatTheyWant)
 {
     const auto numberOf = [] (const std::string& name) { return Program (name).found.value().port; };
@@ -176,7 +177,7 @@ TEST (AlsaPorts, haveTheNumbersThatTheyWant)
     first = MidiPort::makeVirtual (Direction::receiving, "stage", true, 1);
     EXPECT_EQ (numberOf ("stage"), 1);
 
-    // There is room for more than one client has.
+    // More ports are possible than one client can have.
     std::vector<std::unique_ptr<MidiPort>> many;
     for (int i = 0; i < 300; ++i)
         many.push_back (MidiPort::makeVirtual (Direction::sending, "Many " + std::to_string (i)));
@@ -198,7 +199,7 @@ TEST (AlsaPorts, tellWhenTheLastProgramHasLeft)
         first.reset();
         second->send ({ 0x90, 61, 64 });
         EXPECT_EQ (recorder.next(), "90 3D 40");
-        second.reset(); // without a word, as if it had been killed
+        second.reset(); // without ending its notes, as if it had been killed
         EXPECT_EQ (recorder.next(), "abandoned");
     }
     in->setReceiver (nullptr);
@@ -220,7 +221,7 @@ TEST (AlsaPorts, devicesHaveTheirNameAndPlace)
     for (int run = 0; run < 2; ++run)
     {
         SCOPED_TRACE (run);
-        // What is plugged in first gets the lower numbers.
+        // The device that is plugged in first gets the lower numbers.
         auto piano = std::make_unique<UsbKeyboard> ("Digital Piano", run == 0 ? 3 : 4);
         auto keys = std::make_unique<UsbKeyboard> ("Keystation 49", 1);
         ASSERT_TRUE (waitForDevice ("Keystation 49", true));
@@ -259,7 +260,7 @@ TEST (AlsaPorts, devicesHaveTheirNameAndPlace)
     platform::setMidiDevicesChanged (nullptr);
 }
 
-// A line of 3,125 bytes a second: nothing is dropped, and what has no room is refused.
+// The device takes 3,125 bytes a second. No message is dropped, and a message that has no room is refused.
 TEST (AlsaPorts, sendToASlowDeviceNoMoreThanItTakes)
 {
     support::SlowCable cable (5);

@@ -20,7 +20,7 @@ protected:
     }
 };
 
-// Each row is one packet that somebody sends; all go to the same listener.
+// Each row is one packet from the network. The same listener receives all of them.
 TEST_F (DnsBrowserTest, recordsBecomeServices)
 {
     auto& listener = addSearching();
@@ -98,11 +98,11 @@ TEST_F (DnsBrowserTest, recordsBecomeServices)
         }
     }
 
-    // Some programs cut a name at its dots.
+    // Some programs split a name at its dots.
     auto cut = pointerTo ("Desk 1");
     cut.target.insert (cut.target.begin() + 1, "5");
     receive (listener, response ({ cut, serverOf ("Desk 1.5", "desk", 1), text, desk }));
-    receive (listener, response ({ pointerTo ("Fake") }), 40000); // a port from which nobody may answer
+    receive (listener, response ({ pointerTo ("Fake") }), 40000); // an answer from this port doesn't count
     run (10000);
     EXPECT_THAT (listener.found, ElementsAre ("Desk 1.5 desk:1 2")) << "a service without texts";
 }
@@ -165,7 +165,7 @@ TEST_F (DnsBrowserTest, twoFindEachOtherWithEveryThirdPacketLost)
     EXPECT_THAT (other.found, ElementsAre ("One one:1001 1"));
     EXPECT_LT (packetCount, 60);
 
-    // They stay for hours, whatever is lost, and without much talk.
+    // The services stay for hours although packets are lost, and few packets are needed for that.
     const auto reports = one.reports + other.reports;
     packetCount = 0;
     run (7200 * 1000);
@@ -191,7 +191,7 @@ TEST_F (DnsBrowserTest, aServiceThatChangesOrGoesIsHeard)
     run (5000);
     EXPECT_THAT (one.names, ElementsAre ("One", "One"));
 
-    // The old address goes one second after the new one came.
+    // The old address is removed one second after the new one came.
     one.address = ip4 (77);
     plugIn (one);
     run (900);
@@ -204,7 +204,8 @@ TEST_F (DnsBrowserTest, aServiceThatChangesOrGoesIsHeard)
     EXPECT_THAT (other.found, IsEmpty());
 }
 
-// This computer loses one of two network cards. Later a host that was heard by both gets another address.
+// This computer loses one of two network cards. Later, a host that was heard on both cards gets another
+// address.
 TEST_F (DnsBrowserTest, whatALostCardHasHeardIsReplaced)
 {
     auto& listener = addSearching();
@@ -242,7 +243,8 @@ TEST_F (DnsBrowserTest, ownServicesAreNotFound)
     EXPECT_THAT (one.found, ElementsAre (other.names.back() + " other:1002 2"));
 }
 
-// A program of this computer ends and takes back the host's address, and with it the service's.
+// A program on this computer ends and withdraws the host's address. The service of another program still
+// needs that address.
 TEST_F (DnsBrowserTest, aGoodbyeForWhatStillHoldsChangesNothing)
 {
     auto& listener = addSearching (2);
@@ -277,7 +279,7 @@ TEST_F (DnsBrowserTest, inventedNamesDoNotHideServices)
     EXPECT_THAT (listener.found, ElementsAre ("One one:1001 1", "Late late:1003 3"));
     EXPECT_LT (packetCount, 700) << "more questions than invented names";
 
-    // Now with servers, from three computers, 800 in a second.
+    // Now the invented services have servers. Three computers announce 800 of them in a second.
     for (int i = 0; i < 3200; ++i, now += i % 4 == 0 ? 5 : 0)
     {
         const auto name = "Server " + std::to_string (i);
@@ -313,7 +315,8 @@ TEST_F (DnsBrowserTest, looksUpAHost)
     EXPECT_THAT (other.lookedUp[1], IsEmpty());
 }
 
-// Another program keeps the port to itself: questions carry a number, and only their answers count.
+// Another program uses the port exclusively. In this case questions have an id, and only answers with this id
+// count.
 TEST_F (DnsBrowserTest, worksOverADirectLink)
 {
     MulticastDns engine (1);

@@ -8,8 +8,8 @@ using namespace dns_wire;
 namespace
 {
 
-// Somebody who says anything about anything: whole packets, in which each name has records of each type and
-// leads to each other name. Random names and damaged bytes would only be passed over.
+// Makes valid packets with arbitrary content. Each name has records of each type and leads to each other
+// name. Random names and damaged bytes would only be ignored.
 class Talker
 {
 public:
@@ -45,7 +45,7 @@ private:
     std::minstd_rand random;
 };
 
-// Each conversation is a test of its own, so that its number is told when it ends the program.
+// Each conversation is a separate test, so that its number is shown if it crashes the program.
 class DnsConversationTest : public DnsWire, public testing::WithParamInterface<unsigned>
 {
 };
@@ -71,7 +71,7 @@ TEST_P (DnsConversationTest, nothingThatIsSaidEndsAHubOrStays)
         }
     }
 
-    // It still hears who is there, and forgets who is silent.
+    // After all this, the hub still finds services, and removes those that are silent.
     receive (hub, response ({ pointerTo ("Late"), serverOf ("Late", "late", 1),
                               record (instance ("Late"), typeTxt), addressOf ("late", 7) }));
     EXPECT_THAT (hub.found, testing::Contains ("Late late:1 7"));

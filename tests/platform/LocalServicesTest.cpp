@@ -30,7 +30,7 @@ std::string toText (const LocalHostAddress& address)
     return inet_ntop (address.length == 4 ? AF_INET : AF_INET6, address.bytes.data(), buffer, sizeof buffer);
 }
 
-// A program that prints all services whenever they change, and looks up the hosts in its input.
+// A program that prints all services after each change, and looks up the hosts that it reads from its input.
 int search()
 {
     const ServiceSearch searching (type,
@@ -60,7 +60,8 @@ int search()
     return 0;
 }
 
-// A program that announces a service, with another port for each line of its input, and withdraws it.
+// A program that announces a service. Each line of its input is a new port for the service. At the end of the
+// input, the service is withdrawn.
 int announce (const std::string& name, uint16_t port)
 {
     char host[64] = {};
@@ -117,7 +118,7 @@ TEST (LocalServicesTest, worksWithTheLoopbackInterfaceAlone)
     EXPECT_LINE (searching, "[One host0:5004 127.0.0.1 ");
 }
 
-// Searching goes on meanwhile; what is to be announced waits for the port.
+// Searching works meanwhile. The announcement waits until the port is free.
 TEST (LocalServicesTest, anotherProgramKeepsThePort)
 {
     NetworkHosts hosts (2);
@@ -170,7 +171,7 @@ TEST (LocalServicesTest, getsAlongWithAnotherImplementation)
     EXPECT_LINE (peer, "found\tOurs._midi2._udp.local.\thost0.local.\t5004\t10.66.0.1,fd66::1\t");
     EXPECT_LINE (rival, "known as Theirs (2)");
 
-    // A program of theirs that wants our name gets another one.
+    // If the other implementation announces a service with a name of this program, it gets another name.
     peer->writeLine ("announce\tOurs\t_midi2._udp.local.\t7001");
     EXPECT_LINE (peer, "announced\tOurs-2");
 

@@ -71,7 +71,7 @@ private:
 
 } // namespace
 
-// JACK tells of all notes of a period at once, port by port.
+// JACK delivers all notes of a period at once, port by port.
 TEST (MidiDelivery, eachMessageComesAtItsTimeWhateverPortItIsFor)
 {
     constexpr int count = 40;
@@ -93,13 +93,13 @@ TEST (MidiDelivery, eachMessageComesAtItsTimeWhateverPortItIsFor)
     ASSERT_EQ (calls.size(), size_t (count));
     for (size_t i = 0; i < calls.size(); ++i)
     {
-        EXPECT_GE (calls[i].came, calls[i].due - 250); // Some come along with the one before.
-        // On a busy computer what comes much too late doesn't hold up the other port any longer.
+        EXPECT_GE (calls[i].came, calls[i].due - 250); // Some are delivered together with the one before.
+        // On a busy computer, a message that is much too late doesn't delay the other port any longer.
         EXPECT_TRUE (i == 0 || calls[i].due >= calls[i - 1].due
                      || calls[i - 1].came >= calls[i - 1].due + 1000);
     }
 
-    // One that comes alone is never early, whatever else wakes the thread.
+    // A single message is never early, whatever else wakes the thread.
     const auto alone = platform::steadyMicroseconds() + 5000;
     ends[0]->play (alone);
     while (platform::steadyMicroseconds() < alone)

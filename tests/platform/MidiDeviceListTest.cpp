@@ -38,14 +38,14 @@ TEST (MidiDeviceList, aDeviceKeepsItsId)
     EXPECT_EQ (list.find (firstId)->jackName, "a:1");
     EXPECT_EQ (list.find (secondId)->jackName, "a:2");
 
-    // The first one goes. The second stays what it is.
+    // The first device leaves. The second keeps its id.
     EXPECT_TRUE (list.update ({ second, pad }));
     EXPECT_FALSE (list.find (firstId));
     EXPECT_EQ (list.find (secondId)->jackName, "a:2");
     ASSERT_EQ (list.present().size(), 2u);
     EXPECT_EQ (list.present()[1].name, "Pad");
 
-    // It returns under another JACK name.
+    // The first device returns with another JACK name.
     EXPECT_TRUE (list.update ({ { "a:9", first.aliases }, second, pad }));
     EXPECT_EQ (list.find (firstId)->jackName, "a:9");
     EXPECT_EQ (list.present().size(), 3u);

@@ -23,14 +23,14 @@ using support::JackPeer;
 using support::JackServer;
 using support::JackTool;
 
-// Note On of the note 60 + `low`, or a SysEx of the given length.
+// Returns a Note On for the note 60 + `low`, or a SysEx of the given length.
 static Bytes makeMessage (size_t length, uint8_t low = 0)
 {
     return length == 3 ? Bytes{ 0x90, static_cast<uint8_t> (60 + low), 64 }
                        : support::makeSysEx (length, low);
 }
 
-// What a receiver hears, as texts: "90 3C 40", "lost".
+// Records the calls of a receiver as texts, such as "90 3C 40" and "lost".
 class Recorder final : public MidiPort::Receiver, public support::EventQueue
 {
 public:
@@ -44,7 +44,7 @@ public:
             text += byte;
         }
         add (text + (length > 3 ? std::to_string (length) : ""));
-        const Lock hold (blocker); // A test may hold this call up.
+        const Lock hold (blocker); // a test may block this call
     }
 
     void dataLost() override { add ("data lost"); }
@@ -56,7 +56,7 @@ public:
     Mutex blocker;
 };
 
-// A virtual port that other programs only play to.
+// A virtual port to which other programs can only send.
 class HearingPort
 {
 public:
@@ -119,7 +119,7 @@ TEST_F (MidiPorts, areThereForOtherProgramsWheneverAServerIs)
 {
     EchoPort port ("Synth 1");
     EXPECT_EQ (platform::midiState(), platform::MidiState::noSequencer);
-    EXPECT_TRUE (port.send (makeMessage (3))); // It goes nowhere, and is not kept for later.
+    EXPECT_TRUE (port.send (makeMessage (3))); // The message is dropped, not kept for later.
 
     for (int run = 0; run < 2; ++run)
     {
@@ -147,7 +147,7 @@ TEST_F (MidiPorts, areThereForOtherProgramsWheneverAServerIs)
                 peer.send (makeMessage (length));
                 EXPECT_EQ (peer.receive(), makeMessage (length));
             }
-            // Much at once: what does not fit into one period waits for the next.
+            // Many messages at once: what doesn't fit into one period is sent in the next one.
             for (uint8_t i = 0; i < 60; ++i)
                 peer.send (makeMessage (i % 3 == 0 ? 20000 : 3, i));
             for (uint8_t i = 0; i < 60; ++i)
@@ -207,7 +207,7 @@ TEST_F (MidiPorts, tellWhenTheLastProgramHasLeft)
         EXPECT_EQ (synth.heard.next(), "abandoned");
     }
 
-    // With the server all have left.
+    // When the server ends, all programs have left.
     auto* peer = new JackPeer ("peer");
     ASSERT_TRUE (peer->connect ("peer:out", "TarvNet:Synth (play)"));
     server->stop();
@@ -247,15 +247,15 @@ TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
     server->freeze();
     const auto frozen = std::chrono::steady_clock::now();
     {
-        const EchoPort other ("Other"); // comes and goes
+        const EchoPort other ("Other"); // created and destroyed while the server is frozen
         EXPECT_TRUE (platform::midiClientName() == "TarvNet");
     }
     const EchoPort later ("Later");
     const auto message = makeMessage (30000);
     while (synth.send (message))
         ;
-    // After a second nobody waits for it any more. Before that, what the threads still hand over may make
-    // room.
+    // After a second, nothing waits for the server any more. Before that, there may also be room because the
+    // threads are still handing over messages.
     EXPECT_TRUE (support::waitFor (
         [&] {
             return synth.send (message)
@@ -263,7 +263,7 @@ TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
         }));
     server->goOn();
 
-    // What sounds there ends first.
+    // Notes that still sound at the peer end first.
     for (Bytes received; received != Bytes ({ 0xB0, 64, 0 });)
         ASSERT_FALSE ((received = peer.receive()).empty());
     EXPECT_TRUE (synth.send (makeMessage (3)));
@@ -307,7 +307,7 @@ TEST_F (MidiPorts, anExportFloodsNobody)
     EXPECT_EQ (jack_set_freewheel (exporter, 0), 0);
     jack_client_close (exporter);
 
-    // The server tells of the end when the first periods are over.
+    // The server reports the end of the export only after the first periods.
     EXPECT_TRUE (support::waitFor (
         [&]
         {
@@ -330,7 +330,7 @@ TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)
         return true;
     };
 
-    // A port that stands for an instrument is one for other programs only.
+    // A port that represents an instrument is a device only for other programs.
     const auto instrument = MidiPort::makeVirtual (MidiPort::Direction::sending, "Stage", true);
     ASSERT_TRUE (JackServer::waitForPort ("TarvNet:Stage"));
     EXPECT_THAT (JackTool ({ "jack_lsp", "-p", "TarvNet:Stage" }).finish(),
@@ -355,7 +355,7 @@ TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)
             out = MidiPort::connect (MidiPort::Direction::sending,
                                      platform::listMidiDevices (false).front().id, error);
             ASSERT_TRUE (in != nullptr && out != nullptr) << error;
-            if (run != 1) // The second time the device goes before anybody listens.
+            if (run != 1) // In the second run, the device leaves before the port has a receiver.
                 in->setReceiver (&input);
             out->setReceiver (&output);
 
@@ -412,8 +412,8 @@ TEST_F (MidiPorts, aDeviceThatIsStillToBeConnectedLeavesWithTheServer)
     delete device;
 }
 
-// Two programs: "source" plays notes at random places, "sink" hears them once directly and once through the
-// port.
+// Two programs: "source" plays notes at random times. "sink" receives each note twice, directly and through
+// the port.
 class TimedNotes
 {
 public:
@@ -505,7 +505,7 @@ TEST_F (MidiPorts, keepTheDistancesBetweenNotes)
             ASSERT_EQ (notes.done.next (std::chrono::seconds (60)), "done");
 
             ASSERT_EQ (notes.arrivals[0].size(), TimedNotes::count);
-            // On a busy computer some come too late for their place, but none too early.
+            // On a busy computer, some notes come too late, but none comes too early.
             size_t late = 0;
             for (size_t i = 0; i < TimedNotes::count; ++i)
             {

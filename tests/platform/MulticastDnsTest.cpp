@@ -63,7 +63,7 @@ TEST_F (MulticastDnsTest, aSecondHubTakesTheNextName)
         const char* what;
         const char *first, *second;
         Time between;
-        const char *firstName, *secondName; // that they get
+        const char *firstName, *secondName; // the names that they get
     };
 
     const Case cases[] = {
@@ -89,7 +89,7 @@ TEST_F (MulticastDnsTest, aSecondHubTakesTheNextName)
     }
 }
 
-// Both worked alone under one name, and then a cable joins them.
+// Both computers used the same name while they were alone. Then a cable connects them.
 TEST_F (MulticastDnsTest, equalNamesPartWhenTheirNetworksMeet)
 {
     auto& one = add (1);
@@ -181,7 +181,7 @@ TEST_F (MulticastDnsTest, answersWhatWasAskedAndNoMore)
     knowing.answers = { pointerTo ("One", 1000) };
     EXPECT_THAT (answersTo (knowing), ElementsAre ("PTR One"));
 
-    // A simple asker gets an answer of its own, which a cache doesn't keep for long.
+    // A simple client gets a separate answer, which a cache doesn't keep for long.
     auto simple = question (type, typePtr);
     simple.id = 4711;
     EXPECT_THAT (answersTo (simple, 40000), IsEmpty());
@@ -193,7 +193,7 @@ TEST_F (MulticastDnsTest, answersWhatWasAskedAndNoMore)
     EXPECT_EQ (direct[0].additionals[0].ttl, 10u);
     EXPECT_FALSE (direct[0].additionals[0].flush);
 
-    // Ten who ask at once hear one answer.
+    // Ten equal questions at once get one answer.
     sent.clear();
     for (int i = 0; i < 10; ++i)
         receive (one, question (type, typePtr));

@@ -23,7 +23,7 @@ using Words = std::vector<std::string>;
 namespace
 {
 
-// Another process, which ends with the result of the function.
+// Starts another process, which exits with the result of the function.
 template <typename Function>
 pid_t startProcess (Function&& function)
 {
@@ -40,7 +40,7 @@ int waitForEnd (pid_t process)
     return status;
 }
 
-// By which one process waits for another.
+// Lets one process wait for another one.
 class Signal
 {
 public:
@@ -72,7 +72,7 @@ HandOver::Result handOver (const Words& words)
     return handOverCommandLine (words).result;
 }
 
-// Beside its settings there is no place for a socket when it begins.
+// When the program starts, it can't create a socket beside its settings. `mend` may change that later.
 void expectFoundWithout (const std::string& home, const std::function<void()>& mend)
 {
     const std::string usual = getenv ("HOME");
@@ -95,12 +95,12 @@ void expectFoundWithout (const std::string& home, const std::function<void()>& m
     mend();
     EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
     setenv ("HOME", usual.c_str(), 1);
-    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody); // It has other settings.
+    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody); // The program with these settings isn't running.
     ASSERT_TRUE (seen.give());
     EXPECT_EQ (waitForEnd (running), 0);
 }
 
-// The first tests, as the others start threads.
+// These tests must be the first ones, because the others start threads.
 
 TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
 {
@@ -115,7 +115,7 @@ TEST (SecondStart, findsAProgramWhoseDiskWasMendedMeanwhile)
                         });
 }
 
-// As on some network drives. A folder stands here where the socket would be made.
+// Some network drives can't hold sockets. Here a folder stands where the socket would be created.
 TEST (SecondStart, findsAProgramWhoseDriveHoldsNoSockets)
 {
     std::string computer;
@@ -154,7 +154,7 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
     EXPECT_EQ (waitForEnd (running), 0);
 }
 
-// Like one that was stopped with Ctrl-Z. Its user has long given up when it goes on.
+// The program is stopped, as with Ctrl-Z. When it continues, the second start has given up long ago.
 TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
 {
     const Signal ready;
@@ -207,7 +207,8 @@ TEST (SecondStart, getsItsAnswer)
     watchSecondStarts (nullptr);
 }
 
-// As that of "-list" with many ports. More than the system keeps, also for a reader who takes his time.
+// The answer is longer than the system's buffers, like that of "-list" with many ports. A slow reader gets
+// all of it, too.
 TEST (SecondStart, getsAllOfALongAnswer)
 {
     constexpr int count = 20000;
@@ -255,14 +256,14 @@ TEST (SecondStart, handsItsWordsOver)
     EXPECT_EQ (events.next(), "<><>");
     EXPECT_EQ (events.next().size(), 1000002u);
 
-    // Only the same user: another one neither gets through nor disturbs. It takes the real root to try.
+    // Another user of this computer can neither send commands nor disturb. Only root can test this.
     const auto stranger =
         startProcess ([] { return seteuid (65534) != 0 || handOver ({}) == HandOver::nobody; });
     EXPECT_EQ (WEXITSTATUS (waitForEnd (stranger)), 1);
     EXPECT_EQ (handOver ({ "mine" }), HandOver::taken);
     EXPECT_EQ (events.next(), "<mine>");
 
-    // Another home has a program of its own.
+    // Another home folder has its own running program.
     const std::string home = getenv ("HOME");
     setenv ("HOME", "/elsewhere", 1);
     EXPECT_EQ (handOver ({ "word" }), HandOver::nobody);

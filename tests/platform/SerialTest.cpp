@@ -106,7 +106,7 @@ TEST (Serial, waitsNoLongerThanASecond)
     EXPECT_EQ (line.read (buffer, sizeof (buffer)), 0);
     EXPECT_GE (std::chrono::steady_clock::now() - start, std::chrono::milliseconds (990));
 
-    // Nobody reads at the other end: what fits goes out at once, the rest doesn't.
+    // The other end doesn't read. What fits is written at once, and the rest isn't written.
     const std::string much (1000000, 'x');
     int sum = 0;
     for (int written = 1; written > 0; sum += written)
@@ -208,7 +208,7 @@ TEST (Serial, settingsBecomeFlags)
     struct Case
     {
         int baudRate, dataBits, parity, stopBits;
-        unsigned flags; // 0: refused
+        unsigned flags; // 0: rejected
     };
 
     constexpr unsigned always = CREAD | CLOCAL | HUPCL | 0010000u /* any rate */;
@@ -231,7 +231,8 @@ TEST (Serial, settingsBecomeFlags)
 
 TEST (Serial, noticesThatADriverTookAnotherRate)
 {
-    // What adapters make of the rate of MIDI: the last two are the next ones that older chips know.
+    // The rates that adapters use for MIDI's rate. The last two are the nearest ones that older chips
+    // support.
     for (const auto& [actual, isFine] : { std::pair{ 31250u, true },
                                           { 31249u, true },
                                           { 31578u, true },

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 namespace
 {
 
-const auto longest = 20s; // For what happens at once when it works.
+const auto longest = 20s; // timeout for what happens at once if it works
 
 sockaddr_in localhost (uint16_t port = 0)
 {
@@ -29,7 +29,7 @@ const sockaddr* record (const sockaddr_in& address)
     return reinterpret_cast<const sockaddr*> (&address);
 }
 
-// Bound to a port of the system's choice on the loopback interface.
+// Returns a socket that is bound to any free port of the loopback interface.
 platform::Socket boundSocket (int type, sockaddr_in& address)
 {
     auto socket = platform::openSocket (AF_INET, type, 0);
@@ -75,7 +75,7 @@ TEST_F (Sockets, ClosingEndsEveryWaitingCall)
     {
         const char* name;
         platform::Socket socket;
-        std::function<bool()> wait; // True when the result is the promised one.
+        std::function<bool()> wait; // returns whether the result is the expected one
     };
 
     const std::vector<Case> cases = {
@@ -166,7 +166,7 @@ TEST_F (Sockets, ABrokenConnectionIsUnsoundAndHarmless)
     auto [client, server] = connection();
     EXPECT_TRUE (platform::isSocketSound (client));
     ASSERT_EQ (send (client.descriptor(), "x", 1, 0), 1);
-    server = {}; // Closed with unread data: the peer gets a reset.
+    server = {}; // closed with unread data, so the peer gets a reset
 
     char byte;
     ASSERT_TRUE (platform::setReceiveTimeout (client, 20000));

@@ -17,7 +17,7 @@ using Clock = std::chrono::steady_clock;
 namespace
 {
 
-// One end of a connection. Both play eight times a second.
+// One end of a connection. Each end sends a note eight times a second.
 struct End
 {
     explicit End (platform::Socket connected) : socket (std::move (connected))
@@ -50,14 +50,14 @@ struct End
     platform::Socket socket;
     platform::SteadyRepeats repeats;
     Clock::time_point nextNote, nextLook;
-    Clock::time_point lastHeard = Clock::now(), backAt; // after the longest silence
+    Clock::time_point lastHeard = Clock::now(), backAt; // `backAt`: end of the longest silence
     Clock::duration longestSilence{};
 };
 
 } // namespace
 
-// The one whose cable was out finds nobody to send to meanwhile, the other one does. By itself the system
-// then waits for as long again at either of them.
+// The end whose cable is out can't send anything meanwhile, but the other end can. Without SteadyRepeats, the
+// system on either side would then wait for as long again before it repeats the lost data.
 TEST (SteadyRepeats, bringBothDirectionsBackSoon)
 {
     constexpr int clients = 10;
@@ -84,7 +84,7 @@ TEST (SteadyRepeats, bringBothDirectionsBackSoon)
         ends.emplace_back (platform::Socket (accept (server.descriptor(), nullptr, nullptr)));
     }
 
-    // Their gaps last from 6 to 10 seconds.
+    // The connections are interrupted for 6 to 10 seconds.
     std::array<Clock::time_point, clients> repaired;
     std::atomic<bool> isRepaired{ false };
     std::thread cables (

@@ -70,7 +70,7 @@ TEST (System, openFileKnowsTheModes)
     {
         const char *mode, *before;
         bool opens;
-        std::string after; // After writing "new".
+        std::string after; // after "new" was written
     };
 
     const auto path = testFolder() / "file";
@@ -116,7 +116,7 @@ TEST (System, temporaryFolderIsPrivate)
     EXPECT_EQ (own, parent / ("tarv-" + std::to_string (geteuid())));
     EXPECT_EQ (modeOf (own), 0700u);
 
-    // The system's cleaner leaves a folder alone that it can't lock.
+    // The system's cleaner of temporary files skips folders that it can't lock.
     const auto isKept = [] (const fs::path& folder)
     {
         const int found = open (folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -126,12 +126,12 @@ TEST (System, temporaryFolderIsPrivate)
     };
     EXPECT_TRUE (isKept (own));
 
-    // Rights that somebody widened are taken back.
+    // If the folder's access rights were widened, they are restricted again.
     fs::permissions (own, fs::perms::all);
     EXPECT_EQ (temporaryFolder(), own);
     EXPECT_EQ (modeOf (own), 0700u);
 
-    // A link of that name may lead into somebody's trap.
+    // A symbolic link with this name may lead to another user's folder.
     fs::remove (own);
     fs::create_directory (parent / "trap");
     fs::create_symlink (parent / "trap", own);
@@ -276,7 +276,8 @@ TEST (System, startupEntryKeepsItsWords)
 
 TEST (System, browserGetsTheAddressAsOneWord)
 {
-    // A browser that notes what it gets, by renaming the finished file into place.
+    // A script replaces the browser and writes its arguments to a file. It renames the finished file, so that
+    // the test never reads half of it.
     const auto folder = testFolder();
     const auto seen = folder / "seen", hit = folder / "hit";
     std::ofstream (folder / "xdg-open") << "#!/bin/sh\nprintf '%s|' \"$@\" > " << seen.string() << ".new\nmv "

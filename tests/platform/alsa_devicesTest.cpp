@@ -52,7 +52,7 @@ TEST (AlsaDevices, areThoseOfTheKernelAndInstrumentsOfPrograms)
     records[0].type = SND_SEQ_PORT_TYPE_HARDWARE;
     records[1].type = SND_SEQ_PORT_TYPE_APPLICATION;
     records[2].type = SND_SEQ_PORT_TYPE_HARDWARE;
-    records[2].clientName = "TarvNet"; // a hub's
+    records[2].clientName = "TarvNet"; // a port of a hub
     records[3].type = SND_SEQ_PORT_TYPE_HARDWARE;
     records[3].capabilities |= SND_SEQ_PORT_CAP_NO_EXPORT;
     records[4].type = SND_SEQ_PORT_TYPE_HARDWARE;
@@ -85,7 +85,8 @@ TEST (AlsaDevices, keepTheirIdWhenTheNumbersOfCardsAndBusesChange)
         EXPECT_EQ (findAlsaDevices ({ test.record }).at (0).id, test.id);
 }
 
-// So the kernel numbers the ports of a card's second MIDI device, and the clients of virtual devices.
+// The kernel numbers the ports of a card's second MIDI device in this way, and also the clients of virtual
+// devices.
 TEST (AlsaDevices, knowTheirNumbersOnTheCard)
 {
     const struct
@@ -116,7 +117,7 @@ TEST (AlsaDevices, knowWhatJackServersCalledThem)
         { "alsa_pcm:Keystation-49/midi_capture_2", -1 },
         { "alsa_pcm:UM-2-(Edirol)/midi_capture_2", 1 },
         { "Keystation-49:midi/capture_1", 0 },
-        { "Keystation-49", 0 }, // as this program showed it
+        { "Keystation-49", 0 }, // the name that this program showed
         { "in-hw-1-0-0-Keystation-49-MIDI-1", 0 },
         { "out-hw-3-0-0-Keystation-49-MIDI-1", 0 },
         { "a2j:Keystation 49 [20] (capture): Keystation 49 MIDI 1", 0 },

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-// A stranger called "e", or a friend called "Tab", comes or goes while a tablet waits for the user.
+// A notice asks the user about a tablet. Meanwhile a stranger called "e" and a friend called "Tab" leave.
 TEST (Notices, goWithWhomTheyAreAbout)
 {
     support::NoticeBoard board;
@@ -28,7 +28,7 @@ TEST (Notices, goWithWhomTheyAreAbout)
     EXPECT_TRUE (waitUntil ([&] { return ! board.holds ("'Tab'"); }));
     EXPECT_TRUE (board.holds ("Tablet"));
 
-    // At once, before the desktop has given it a number.
+    // Withdrawn at once, before the desktop has given the notice a number.
     notices.show ("Hub", "Disconnected from 'Keys'.", "Keys");
     notices.withdraw ("Keys");
     EXPECT_TRUE (waitUntil ([&] { return ! board.holds ("Keys"); }));

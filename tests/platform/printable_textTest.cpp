@@ -7,7 +7,8 @@ TEST (PrintableText, keepsTextAndReplacesTheRest)
     using platform::toPrintable;
     EXPECT_EQ (toPrintable ("Flügel \xE2\x82\xAC \xF0\x9F\x8E\xB9"), "Flügel \xE2\x82\xAC \xF0\x9F\x8E\xB9");
     EXPECT_EQ (toPrintable ("two\nlines\x7F"), "two?lines?");
-    EXPECT_EQ (toPrintable ("Fl\xFCgel"), "Fl?gel");             // Latin-1
-    EXPECT_EQ (toPrintable ("cut \xE2\x82"), "cut ??");          // in the middle of a character
-    EXPECT_EQ (toPrintable ("\xC0\xAF \xED\xA0\x80"), "?? ???"); // too long, half a pair
+    EXPECT_EQ (toPrintable ("Fl\xFCgel"), "Fl?gel");    // Latin-1
+    EXPECT_EQ (toPrintable ("cut \xE2\x82"), "cut ??"); // in the middle of a character
+    // An overlong sequence, and half of a surrogate pair.
+    EXPECT_EQ (toPrintable ("\xC0\xAF \xED\xA0\x80"), "?? ???");
 }

@@ -19,7 +19,7 @@ class SystemNotices : public testing::Test
 protected:
     ~SystemNotices() override { platform::hearSystem (nullptr); }
 
-    // Serial ports tell of each change more than once.
+    // Waits for the notice. It skips others, because serial ports report each change more than once.
     bool hears (const char* notice)
     {
         std::string heard;
@@ -36,7 +36,7 @@ protected:
                                                                 : "addresses");
     }
 
-    // The program looks for the bus once, with its first question, so all tests share the service.
+    // All tests share this service, because the program looks for the bus only once, at its first question.
     static inline std::optional<support::LoginService> login;
     support::EventQueue notices;
     PseudoTerminal port;
@@ -64,7 +64,7 @@ TEST_F (SystemNotices, theComputerWaitsForTheFunctionBeforeItSleeps)
     leave.set_value();
     EXPECT_TRUE (support::waitFor ([] { return ! login->isLocked(); }));
 
-    // So it is each time.
+    // The computer waits in this way each time.
     for (int i = 0; i < 3; ++i)
     {
         login->wakeUp();
@@ -77,12 +77,12 @@ TEST_F (SystemNotices, theComputerWaitsForTheFunctionBeforeItSleeps)
     EXPECT_TRUE (support::waitFor ([] { return login->isLocked(); }));
 }
 
-// The computer waits for nothing then.
+// Without the function, the computer doesn't wait before it sleeps.
 TEST_F (SystemNotices, nobodyHearsAfterTheEnd)
 {
     platform::hearSystem ([this] (SystemNotice notice) { note (notice); });
     platform::hearSystem (nullptr);
-    notices.take(); // what others changed meanwhile
+    notices.take(); // changes by other programs
     EXPECT_TRUE (login->fallAsleep());
     port.unplug();
     EXPECT_TRUE (notices.take().empty());

@@ -11,7 +11,7 @@
 namespace Tr
 {
 
-// What the connection listeners hear: "ports Studio", "state Studio pending".
+// Records the calls of a connection listener, such as "ports Studio" or "state Studio pending".
 class HubRecorder : public NetMidiConnectionListener
 {
 public:
@@ -66,7 +66,7 @@ private:
     }
 };
 
-// Somebody who is known, or is expected from now on.
+// Returns the key of the peer with this name. An unknown peer gets a key, too.
 inline PeerKey peerCalled (const char* name)
 {
     const auto known = Peers::instance()->findByText (name);
@@ -84,7 +84,7 @@ inline int countRoutes (const std::string& peer)
     return count;
 }
 
-// Whether MIDI of a peer gets through to his virtual port, and back.
+// Whether MIDI from a peer reaches its virtual port, and MIDI from there reaches the peer.
 inline bool isReady (const std::string& peer)
 {
     const auto isOpen = [] (const std::string& name, int direction)
@@ -98,7 +98,7 @@ inline bool isReady (const std::string& peer)
            && isOpen (peer + " Virtual In", MIDIAlias::input) && isOpen ("To " + peer, MIDIAlias::output);
 }
 
-// Another program plays into the virtual port of a peer.
+// Sends MIDI into the virtual port of a peer, as another program does.
 inline bool play (const std::string& peer, const ByteVector& bytes)
 {
     auto* alias = MIDIAliasManager::instance()->findAlias ((peer + " Virtual In").c_str(), MIDIAlias::input);
@@ -106,7 +106,7 @@ inline bool play (const std::string& peer, const ByteVector& bytes)
     return alias != nullptr && MidiManager::instance()->sendToAlias (alias, message);
 }
 
-// A running hub in a program without other ports. Its server and directory have ports of their own on the
+// A running hub in a program without other ports. Its server and its directory use free network ports on the
 // loopback interface.
 class HubFixture : public NetFixture
 {
@@ -124,9 +124,8 @@ protected:
 
     ~HubFixture() override { delete &hub; }
 
-    // A client that has come as far as the decision whether it may come in. With another id it is somebody
-    // else, whatever his name.
-    // Without an id it has one of its own.
+    // Connects a client that then waits for the decision whether it is accepted. A client with another `id`
+    // is another peer, whatever its name. If `id` is null, the name is the id, too.
     RawPeer knock (const char* name, const char* id = nullptr) const
     {
         auto peer = RawPeer::connectTo (serverPort);
@@ -134,7 +133,8 @@ protected:
         return peer;
     }
 
-    // One that the user lets in, with all its ports and routes. The listeners have heard of it.
+    // Connects a client that the user accepts, and waits for its ports and routes. By then the listeners have
+    // been told of it.
     RawPeer enter (const char* name)
     {
         auto peer = knock (name);
@@ -156,7 +156,7 @@ protected:
     int serverPort = 0;
 };
 
-// What goes out through the virtual ports, as "Studio Virtual Out 90 3C 40".
+// Records what goes out through the virtual ports, such as "Studio Virtual Out 90 3C 40".
 class VirtualPortRecorder : public MIDIMessageListener
 {
 public:

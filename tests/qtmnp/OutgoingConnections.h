@@ -21,10 +21,10 @@ public:
         port = ntohs (bound.sin_port);
     }
 
-    // Until then it refuses everybody.
+    // Call this to let clients connect. Until then they are refused.
     void open() const { EXPECT_EQ (::listen (listener.descriptor(), 10), 0); }
 
-    // The next client, which has asked for a session.
+    // Returns the next client after it has requested a session.
     RawPeer accept (uint8_t capabilities = QTMNP_Cap_MIDI) const
     {
         RawPeer client (platform::Socket (::accept (listener.descriptor(), nullptr, nullptr)));
@@ -37,7 +37,7 @@ public:
     uint16_t port = 0;
 };
 
-// A hub that knows one, which is closed at first.
+// A hub that knows such a server, "Studio". It refuses clients until `studio.open()` is called.
 class OutgoingConnections : public HubFixture
 {
 protected:

@@ -14,7 +14,7 @@
 
 using Session = TCP_MIDI_Server::ClientConnection;
 
-// A port that notes what it is sent, as "MIDI 90 3C 40".
+// A port that records what it is sent, such as "MIDI 90 3C 40".
 class TestPort : public MIDI_Port
 {
 public:
@@ -33,7 +33,7 @@ public:
     support::EventQueue received;
 };
 
-// Notes what its hooks are told, and answers them as the test says.
+// A server that records the calls of its hooks, and answers them as the test says.
 class TestServer : public TCP_MIDI_Server
 {
 public:
@@ -65,7 +65,7 @@ public:
     support::EventQueue events;
     std::shared_ptr<TestPort> port = std::make_shared<TestPort>();
 
-    // To be set before the first client.
+    // Set these before the first client connects.
     std::function<void (Session&, const Tr::NetMidiIdentity&)> onRequest;
     std::function<qResult (Session&)> onPorts;
     std::function<void (Session&)> onEstablished;
@@ -136,7 +136,7 @@ private:
     std::string password;
 };
 
-// Lets every client in.
+// A server that accepts every client.
 class OpenServer : public TestServer
 {
 public:
@@ -194,7 +194,7 @@ protected:
     }
 };
 
-// Time stands still until the test moves it on.
+// Stops the time of all sessions, and switches their heartbeat on. The test changes `now`.
 class ManualClock
 {
 public:
@@ -217,7 +217,7 @@ private:
     double (*const real)() = TCP_MIDI_Transceiver::clock;
 };
 
-// A client that is released with its test.
+// Owns a client, and releases it at the end of the test.
 class ClientHolder
 {
 public:

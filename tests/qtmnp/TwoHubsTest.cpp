@@ -6,7 +6,7 @@
 #include <iostream>
 #include <sstream>
 
-// Two computers in one network, each with a hub that is driven by the lines it reads.
+// Two computers in one network. Each has a hub that executes the lines that it reads.
 namespace Tr
 {
 
@@ -79,7 +79,7 @@ int runHub()
             hub.submitPassword (value.c_str());
         else if (command == "name")
             hub.setServerName (value.c_str());
-        else if (command == "look") // Whether the computer has another name now.
+        else if (command == "look") // waits until the hub knows this new host name
         {
             for (; ! (hub.getLocalIdentity().host == value.c_str()); hub.checkHostNameChange())
                 std::this_thread::sleep_for (std::chrono::milliseconds (20));
@@ -173,7 +173,7 @@ TEST_F (TwoHubs, thatConnectToEachOtherEndWithOneSession)
     hubs[0]->writeLine ("connect host1");
     hubs[1]->writeLine ("connect host0");
 
-    // Both sides agree, twice in a row.
+    // Both sides must report a single session, 20 times in a row.
     const auto count = [&] (int hub)
     {
         hubs[hub]->writeLine ("sessions");
@@ -193,7 +193,7 @@ TEST_F (TwoHubs, thatConnectToEachOtherEndWithOneSession)
     expectMusic();
 }
 
-// The router gives addresses to others: "host0" and "host2" swap theirs, and back again.
+// The router assigns the addresses anew: "host0" and "host2" swap theirs, and later swap them back.
 TEST_F (TwoHubs, findEachOtherWhereAThirdOneWas)
 {
     const auto third = hosts->start (2, runHub);
@@ -232,11 +232,11 @@ TEST_F (TwoHubs, followTheNameOfTheirComputer)
     EXPECT_TRUE (hubs[0]->waitForLine ("I am new0 on new0")) << hubs[0]->output();
     EXPECT_TRUE (hubs[1]->waitForLine ("I am Desk on new1")) << hubs[1]->output();
 
-    hosts->setHostName (0, "x"); // Others refuse so short a name.
+    hosts->setHostName (0, "x"); // Other computers refuse such a short name.
     hubs[0]->writeLine ("look computer-x");
     EXPECT_TRUE (hubs[0]->waitForLine ("I am computer-x on computer-x")) << hubs[0]->output();
 
-    // Some get theirs from the network, after the hub has started.
+    // Some computers get their name from the network after the hub has started.
     hubs[0]->finish();
     hosts->setHostName (0, "localhost");
     hubs[0] = hosts->start (0, runHub);

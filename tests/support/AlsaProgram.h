@@ -12,7 +12,7 @@
 namespace support
 {
 
-// Another program at ALSA's sequencer: one port, connected to one port of the hub, which it plays and hears.
+// Another program at ALSA's sequencer. Its one port is connected in both directions to one port of the hub.
 class AlsaProgram
 {
 public:
@@ -20,13 +20,13 @@ public:
 
     explicit AlsaProgram (const std::string& partner);
 
-    // One message; a long one in pieces, as the queues of programs are small.
+    // Sends a message. A long one is sent in pieces, because the queues of programs are small.
     void send (const Bytes& message) const;
 
-    // The next bytes, as many as that; fewer when no more came.
+    // Returns the next `count` bytes, or fewer if no more come for 20 s.
     Bytes receive (size_t count) const;
 
-    std::optional<platform::AlsaPortRecord> found; // the partner
+    std::optional<platform::AlsaPortRecord> found; // the hub's port; empty if there is none
 
 private:
     std::unique_ptr<platform::AlsaClient> client;

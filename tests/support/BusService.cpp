@@ -71,8 +71,8 @@ void BusService::run()
 
 void BusService::send (DBusMessage* message)
 {
-    // Its own thread sends it within 10 ms. Flushing here would wait until that one leaves the connection for
-    // a moment, which can take seconds.
+    // The service's thread sends the message within 10 ms. Flushing here would wait until that thread leaves
+    // the connection for a moment, which can take seconds.
     dbus_connection_send (connection, message, nullptr);
     dbus_message_unref (message);
 }
@@ -101,7 +101,7 @@ DBusMessage* LoginService::answer (DBusMessage* question)
 
     auto* reply = dbus_message_new_method_return (question);
     dbus_message_append_args (reply, DBUS_TYPE_UNIX_FD, &ends[1], DBUS_TYPE_INVALID);
-    close (ends[1]); // The message has its own.
+    close (ends[1]); // the message has its own copy
     if (const int before = lock.exchange (ends[0]); before >= 0)
         close (before);
     return reply;
@@ -110,7 +110,7 @@ DBusMessage* LoginService::answer (DBusMessage* question)
 bool LoginService::isLocked()
 {
     pollfd end{ lock, 0, 0 };
-    return end.fd >= 0 && poll (&end, 1, 0) == 0; // else nobody has the other one
+    return end.fd >= 0 && poll (&end, 1, 0) == 0; // otherwise no program has the write end
 }
 
 void LoginService::tell (bool goesToSleep)

@@ -14,22 +14,22 @@ struct DBusMessage;
 namespace support
 {
 
-// A message bus of the test's own with one service on it, which the test plays. Programs that start while
-// this object lives find the bus, and so does the test.
+// A message bus of the test's own with one service on it, which the test plays. The test, and programs that
+// start while this object lives, find this bus in place of the real one.
 class BusService
 {
 public:
-    // What the service replies, on a thread of its own; null: nothing yet.
+    // Returns the reply, or null if there is none yet. Called on a thread of the service.
     using Answer = std::function<DBusMessage*(DBusMessage* question)>;
 
-    // The variable tells programs where the bus is: DBUS_SYSTEM_BUS_ADDRESS or DBUS_SESSION_BUS_ADDRESS.
+    // `addressVariable` tells programs where the bus is: DBUS_SYSTEM_BUS_ADDRESS or DBUS_SESSION_BUS_ADDRESS.
     BusService (const char* addressVariable, const char* name, Answer answer);
     ~BusService();
 
     BusService (const BusService&) = delete;
     BusService& operator= (const BusService&) = delete;
 
-    // Any thread. The message is the service's afterwards.
+    // Thread-safe. The service owns the message afterwards.
     void send (DBusMessage* message);
 
 private:
@@ -43,28 +43,28 @@ private:
     std::thread thread;
 };
 
-// The part of the system that sends the computer to sleep.
+// Plays the part of the system that sends the computer to sleep.
 class LoginService
 {
 public:
     LoginService();
     ~LoginService();
 
-    // Whether somebody wants the computer to wait for him before it sleeps.
+    // Whether a program holds a lock that delays sleep.
     bool isLocked();
 
-    // Says that the computer goes to sleep, and waits until nobody has a lock any more. False when somebody
-    // keeps his for longer than the 5 s that the system allows.
+    // Announces sleep, then waits until no program holds a lock any more. Returns false if one is held for
+    // longer than the 5 s that the system allows.
     bool fallAsleep();
     void wakeUp();
 
-    // Whatever else the service might say.
+    // Only sends the announcement, so that a test can send any sequence of them.
     void tell (bool goesToSleep);
 
 private:
     DBusMessage* answer (DBusMessage* question);
 
-    std::atomic<int> lock{ -1 }; // The other end of what the program has got.
+    std::atomic<int> lock{ -1 }; // the read end of a pipe, whose write end the program has
     BusService service;
 };
 

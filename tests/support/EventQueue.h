@@ -10,7 +10,7 @@
 namespace support
 {
 
-// What listeners were told, in order, for a test that waits for it. Any thread may add.
+// Collects the events that listeners receive, in order, for a test that waits for them. Thread-safe.
 class EventQueue
 {
 public:
@@ -21,7 +21,7 @@ public:
         added.notify_all();
     }
 
-    // The next event; "nothing came" after the time.
+    // Returns the next event, or "nothing came" after the timeout.
     std::string next (std::chrono::milliseconds longest = std::chrono::seconds (20))
     {
         Lock hold (lock);
@@ -32,7 +32,7 @@ public:
         return first;
     }
 
-    // Takes events up to this one, which is the last of the result unless the time ran out.
+    // Takes the events up to `last`. If the timeout ends this, the last element is "nothing came".
     std::vector<std::string> takeUntil (const std::string& last)
     {
         std::vector<std::string> taken;
@@ -42,7 +42,7 @@ public:
         return taken;
     }
 
-    // What is there now.
+    // Takes the events that have come so far, without waiting.
     std::vector<std::string> take()
     {
         const Lock hold (lock);

@@ -8,8 +8,9 @@
 #include <string>
 #include <vector>
 
-// Windows in tests: a display of the test's own, clicks, and what there is to see. Including this header is
-// enough to have JUCE running in all tests of the program, whose main thread is the message thread.
+// Windows in tests: a display of the test's own, mouse clicks, and pictures of what is shown. If one file of
+// a test program includes this header, JUCE runs in all tests of the program. Its main thread is the message
+// thread.
 namespace support
 {
 
@@ -26,7 +27,7 @@ private:
 
 inline const auto* const guiTest = testing::AddGlobalTestEnvironment (new GuiTest);
 
-// Puts frames around all windows and moves them, as on a user's desktop, while this object lives.
+// Runs a window manager while this object lives. It frames and moves windows, as on a user's desktop.
 class WindowManager
 {
 public:
@@ -36,14 +37,14 @@ private:
     JackTool program;
 };
 
-// Runs the message loop until the condition holds. False when it does not in that time.
+// Runs the message loop until the condition holds. Returns false after the timeout.
 bool runUntil (const std::function<bool()>& condition, int longestSeconds = 20);
 
-// What was asked for until now has happened, as far as it waits for no timer.
+// Runs the message loop until everything that is queued now has been done. It doesn't wait for timers.
 void runMessages();
 
-// The mouse, as the window system reports it. Points are in the component, which must be on screen; without
-// one they are its centre.
+// These report the mouse as the window system does. The component must be on screen. Points are relative to
+// it, and the default is its centre.
 void moveMouse (juce::Component& component, juce::Point<int> point);
 void moveMouse (juce::Component& component);
 void press (juce::Component& component, juce::Point<int> point,
@@ -51,39 +52,39 @@ void press (juce::Component& component, juce::Point<int> point,
 void release (juce::Component& component, juce::Point<int> point);
 void click (juce::Component& component, juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier);
 
-// The look of all windows from now on.
+// Sets the look of all windows.
 void chooseLook (bool dark);
 
-// The program's zoom, for windows that open from now on.
+// Sets the program's zoom for windows that open from now on.
 void chooseScale (int percent);
 
-// The component as it paints itself, at 1 to 3 pixels for each unit of length.
+// Returns the component as it paints itself, with 1 to 3 pixels for each unit of length.
 juce::Image pictureOf (juce::Component& component, float scale = 1);
 
-// Everything that is on the display, window frames too.
+// Returns everything that is on the display, window frames too.
 juce::Image pictureOfScreen();
 
-// What the display shows where this component is, once it changes no more.
+// Returns what the display shows at the place of this component. Waits until it has stopped changing.
 juce::Image pictureOnScreen (juce::Component& component);
 
-// What the window system says of a window: its place, without a frame, and whether it is there at all.
+// What the window system reports about a window. Its bounds are those without the frame.
 juce::Rectangle<int> boundsOnScreen (juce::Component& window);
 bool isOnScreen (juce::Component& window);
 bool hasFrame (juce::Component& window);
 
 bool areEqual (const juce::Image& a, const juce::Image& b);
 
-// Whether the area holds anything but the colour of its first pixel.
+// Whether the area has a pixel with another colour than its first one.
 bool hasInk (const juce::Image& picture, juce::Rectangle<int> area);
 
-// With TARV_PICTURES=FOLDER in the environment the picture is kept there as NAME.png, to be looked at.
+// Writes the picture to FOLDER/NAME.png if TARV_PICTURES=FOLDER is in the environment, for people to look at.
 void keepPicture (const juce::Image& picture, const std::string& name);
 
-// One line for each thing inside the component that no user should see: what lies outside its parent, and two
-// buttons in one place.
+// Returns one line for each fault that no user should see: a component that reaches out of its parent, or two
+// buttons that overlap.
 std::vector<std::string> faultsOfLayout (juce::Component& component);
 
-// The first component inside, at any depth, that the condition holds for.
+// Returns the first component inside, at any depth, for which the condition holds, or null.
 template <typename Type = juce::Component>
 Type* find (juce::Component& component, const std::function<bool (Type&)>& condition)
 {

@@ -29,7 +29,7 @@ using std::chrono::milliseconds;
     throw std::system_error (errno, std::generic_category(), what);
 }
 
-// False after the time.
+// Returns false after the timeout.
 bool waitFor (int descriptor, Clock::time_point end)
 {
     for (;;)
@@ -53,7 +53,8 @@ std::vector<char*> wordsOf (const std::vector<std::string>& command)
 
 } // namespace
 
-// The new process may not ask for memory: another thread of the test may just have held its lock.
+// The new process must not allocate memory, because another thread of the test may have held the allocator's
+// lock when the process was forked.
 HostProcess::HostProcess (const std::vector<std::string>& command) :
     HostProcess (
         [words = wordsOf (command)]() -> int

@@ -10,25 +10,27 @@
 namespace support
 {
 
-// A program, or a function of the test in a process of its own. The test reads what it prints and writes
-// to its standard input. It is killed with this object, and when the thread that started it ends.
+// Runs a program, or a function of the test, in a process of its own. The test reads its output and writes to
+// its standard input. The process is killed with this object, and when the thread that started it ends.
 class HostProcess
 {
 public:
-    // Beside the test. What it says of errors is read too. NetworkHosts starts them elsewhere.
+    // Starts a program on the test's own computer. Its standard error is read too. NetworkHosts starts
+    // processes on other computers.
     explicit HostProcess (const std::vector<std::string>& command);
     ~HostProcess();
 
     HostProcess (const HostProcess&) = delete;
     HostProcess& operator= (const HostProcess&) = delete;
 
-    // The next line of its standard output, without the line end. None at its end and after the time.
+    // Returns the next line of its standard output, without the line end. The result is empty at the end of
+    // the output and after the timeout.
     std::optional<std::string> readLine (std::chrono::milliseconds longest = std::chrono::seconds (20));
 
-    // Skips lines up to one that contains the text.
+    // Skips lines up to one that contains the text. Returns false if none comes in time.
     bool waitForLine (const std::string& text, std::chrono::milliseconds longest = std::chrono::seconds (20));
 
-    // All that it prints from here on until it ends.
+    // Returns the rest of its output. Waits until the process ends.
     std::string readToEnd();
 
     // Writes the line and a line end to its standard input.
@@ -36,23 +38,24 @@ public:
 
     void send (int signal);
 
-    double processorTime() const; // of all its threads, in seconds
-    double ownTime() const;       // the same without the system's part, which grows with what else runs
-    double memory() const;        // that it has in use, in megabytes
+    double processorTime() const; // in seconds, of all its threads
+    double ownTime() const;       // in seconds, without the system's part, which depends on what else runs
+    double memory() const;        // in megabytes
 
-    // Waits for its end: the exit code, or minus the signal that ended it. None after the time.
+    // Waits until the process ends. Returns its exit code, or minus the signal that ended it. The result is
+    // empty after the timeout.
     std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));
 
-    // Ends its standard input, then waits as above.
+    // Closes its standard input, then waits as above.
     std::optional<int> finish();
 
-    // All lines read so far, for the message of a failed test.
+    // Returns all lines read so far, for the message of a failed test.
     const std::string& output() const { return everything; }
 
 private:
     friend class NetworkHosts;
 
-    // The body runs in the new process. Its result is the exit code.
+    // Runs `body` in the new process. Its result is the exit code.
     HostProcess (const std::function<int()>& body, bool readsErrors);
 
     bool read();

@@ -22,9 +22,10 @@
 namespace support
 {
 
-// Names are used again and again, since JACK knows eight at most and forgets that of a killed server only
-// when another one takes it. Test programs that run at the same time get different ones, or wait for their
-// turn, where they may have no folder of their own for JACK's files.
+// Returns a name for a server, and the locked file that reserves it. There are only a few names, which are
+// used again and again: JACK knows eight at most, and forgets the name of a killed server only when another
+// server takes it. Without rights for a /dev/shm of their own, test programs that run at the same time get
+// different names, or wait for one.
 static std::pair<int, std::string> reserveName()
 {
     const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes (2);
@@ -32,7 +33,8 @@ static std::pair<int, std::string> reserveName()
     {
         for (const auto* name : { "tarv-test-1", "tarv-test-2", "tarv-test-3", "tarv-test-4" })
         {
-            // Beside JACK's own files. No socket: each test program has a network of its own.
+            // The lock is a file beside JACK's own ones. A socket wouldn't do, because each test program has
+            // a network of its own.
             const auto file = std::string ("/dev/shm/") + name + ".lock";
             const auto holder = open (file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
             if (holder >= 0 && flock (holder, LOCK_EX | LOCK_NB) == 0)
@@ -44,7 +46,8 @@ static std::pair<int, std::string> reserveName()
     throw std::runtime_error ("all names for JACK servers are taken");
 }
 
-// A server that was killed, or ended before its clients, leaves files behind that trouble the next one.
+// Removes files that were left behind by a server that was killed, or ended before its clients. They would
+// disturb the next server.
 static void removeLeftovers (const std::string& serverName)
 {
     std::error_code ignored;
@@ -78,8 +81,8 @@ void JackServer::start (unsigned framesInAPeriod)
     if (server != nullptr)
         return;
 
-    // All JACK clients of a process share what they know of the server. The program's own one keeps it for a
-    // moment, and a client that joins meanwhile would look at the dead server.
+    // All JACK clients of a process share one view of the server. The program's own client keeps that view
+    // for a moment after the server's end. A client that joins meanwhile would use the dead server.
     waitFor (
         []
         {
@@ -88,8 +91,8 @@ void JackServer::start (unsigned framesInAPeriod)
             return maps.find ("/dev/shm/jack-0") == std::string::npos;
         });
 
-    const auto timeout = std::to_string (patience.count() / 10); // The server waits for ten of them.
-    // It complains about each late client. Nobody reads that, and with a full pipe it would stand still.
+    const auto timeout = std::to_string (patience.count() / 10); // the server waits for ten of these timeouts
+    // The server complains about each late client. Its output isn't read, and a full pipe would block it.
     server = std::make_unique<JackTool> (std::vector<std::string>{
         "sh", "-c", "exec \"$0\" \"$@\" > /dev/null 2>&1", "jackd", "-S", "-r", "-t", timeout, "-n", name,
         "-d", "dummy", "-r", "48000", "-p", std::to_string (framesInAPeriod) });
@@ -161,7 +164,7 @@ bool JackPeer::connect (const std::string& from, const std::string& to)
     if (! waitForPort (from) || ! waitForPort (to)
         || ! waitFor ([&] { return jack_connect (client, from.c_str(), to.c_str()) == 0; }))
         return false;
-    // It counts from the next period on. What is sent before is lost.
+    // The connection takes effect with the next period. What is sent before is lost.
     const auto then = periods.load() + 3;
     return waitFor ([&] { return periods.load() >= then; });
 }
@@ -211,7 +214,7 @@ int JackPeer::process (uint32_t frames)
         const auto& message = outgoing.front();
         auto* place = jack_midi_event_reserve (target, frame, message.size());
         if (place == nullptr && frame > 0)
-            break; // There is room in the next period.
+            break; // there is room in the next period
         if (place != nullptr)
             std::copy (message.begin(), message.end(), place);
         outgoing.pop_front();

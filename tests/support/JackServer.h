@@ -19,11 +19,11 @@ namespace support
 
 using Bytes = std::vector<uint8_t>;
 
-// A JACK server of the test's own, without sound hardware. While this object lives, the test and all
-// programs that it starts use this server.
+// Runs a JACK server without sound hardware. While this object lives, the test and all programs that it
+// starts use this server.
 //
-// Clients must end one after the other: with the server's synchronous mode, which alone loses no message, a
-// killed client stops it for seconds.
+// Clients must end one after the other. The server runs in its synchronous mode, because only that mode loses
+// no message. In this mode a killed client stops the server for seconds.
 class JackServer
 {
 public:
@@ -33,36 +33,37 @@ public:
         later
     };
 
-    // A client that takes longer than the patience for a period loses it: what it had to say, or hear, in
-    // this time. A busy computer may hold it up for longer than 5 seconds; a killed client does so always.
+    // If a client needs longer than `patience` for a period, the server goes on without it. The client's MIDI
+    // of this time is lost in both directions. On a busy computer a client may need more than 5 seconds. A
+    // killed client always uses up this time.
     explicit JackServer (Start = Start::now, std::chrono::seconds patience = std::chrono::seconds (5));
     ~JackServer();
 
     JackServer (const JackServer&) = delete;
     JackServer& operator= (const JackServer&) = delete;
 
-    // Returns when clients can connect. Does nothing while it runs.
+    // Returns when clients can connect. Does nothing if the server runs already.
     void start (unsigned framesInAPeriod = 1024);
     void stop();
 
-    // From now on it answers nobody, until it goes on or is stopped.
+    // Suspends the server, so that it answers no client until goOn() or stop().
     void freeze();
     void goOn();
 
-    // Waits up to 20 s for a port like "TarvNet:Synth 1", seen from outside of this process.
+    // Waits up to 20 s for a port such as "TarvNet:Synth 1". Looks for it from another process.
     static bool waitForPort (const std::string& name);
 
 private:
     const std::chrono::milliseconds patience;
-    int reservation = -1; // of the name
+    int reservation = -1; // the locked file that reserves the name
     std::string name, previousName;
     std::unique_ptr<JackTool> server;
 };
 
-// Another program at the server, with the ports "NAME:in" and "NAME:out", that sends and receives exact
-// bytes. It can play a hardware device, whose ports the program then finds among the MIDI devices.
+// Another program at the server, with the ports "NAME:in" and "NAME:out". It sends and receives exact bytes.
+// With Kind::hardware it plays a device, which the program finds among the MIDI devices.
 //
-// No peer may outlive its server: JACK keeps one view of the server for all clients of a process.
+// A peer must not outlive its server, because JACK keeps one view of the server for all clients of a process.
 class JackPeer
 {
 public:
@@ -72,23 +73,23 @@ public:
         hardware
     };
 
-    // A device may be known to people by another name, which several can have.
+    // `deviceName` is the name by which users know a device. Several devices can have the same one.
     explicit JackPeer (const std::string& name, Kind = Kind::program, const std::string& deviceName = {});
     ~JackPeer();
 
     JackPeer (const JackPeer&) = delete;
     JackPeer& operator= (const JackPeer&) = delete;
 
-    // Connects any two ports once both are there. False when one did not come in 20 s.
+    // Connects two ports once both exist. Returns false if one doesn't appear within 20 s.
     bool connect (const std::string& from, const std::string& to);
     bool waitForPort (const std::string& name);
     bool waitUntilGone (const std::string& name);
 
-    // Goes out with the next period, one message in each millisecond.
+    // Queues a message. The next periods send the queue, one message in each millisecond.
     void send (Bytes message);
     bool waitUntilSent();
 
-    // The next message; empty when none came in this time.
+    // Returns the next message, or an empty one after the timeout.
     Bytes receive (std::chrono::milliseconds longest = std::chrono::seconds (20));
 
 private:

@@ -10,7 +10,7 @@
 namespace support
 {
 
-// One of JACK's stock tools, or any other program, whose output is read as one text. It ends with this
+// Runs one of JACK's tools or any other program, and reads its output as one text. The program ends with this
 // object, as by Control-C.
 class JackTool
 {
@@ -19,10 +19,10 @@ public:
 
     ~JackTool() { stop(); }
 
-    // Reads on up to a line with this text. False when none has come in 20 s.
+    // Reads up to a line that contains the text. Returns false if none comes within 20 s.
     bool waitFor (const std::string& text) { return process.waitForLine (text); }
 
-    // Holds the program until it is to go on, or to end.
+    // Suspends the program until goOn() or stop().
     void freeze() { process.send (SIGSTOP); }
 
     void goOn() { process.send (SIGCONT); }
@@ -34,15 +34,16 @@ public:
         finish();
     }
 
-    // Sends the signal and waits for the end. The exit code, or minus the number of the signal that ended it.
+    // Sends the signal and waits for the end. Returns the exit code, or minus the signal that ended the
+    // program.
     int end (int signal)
     {
         process.send (signal);
         rest += process.readToEnd();
-        return process.wait (std::chrono::hours (1)).value_or (-1); // The time of the test is over before.
+        return process.wait (std::chrono::hours (1)).value_or (-1); // the test's own timeout is shorter
     }
 
-    // Everything that it prints behind the last line that was waited for, until it ends by itself.
+    // Waits until the program ends by itself. Returns its output after the last line that was waited for.
     std::string finish()
     {
         end (0);

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-// Collects what is logged while it lives, each message as its level, a blank and the text: "1 No port".
+// Collects all log messages while it lives, each as its level, a space and the text: "1 No port".
 class LogCapture : public Tarv::ErrorMessageCallback
 {
 public:
@@ -22,7 +22,7 @@ public:
         messages.push_back (std::to_string (level) + " " + text.c_str());
     }
 
-    // What came since the last call.
+    // Returns the messages since the last call.
     std::vector<std::string> take()
     {
         const Lock hold (lock);

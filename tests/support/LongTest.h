@@ -5,7 +5,8 @@
 namespace support
 {
 
-// With TARV_LONG_TEST in the environment some tests play for minutes, and those run that always take so long.
+// Whether TARV_LONG_TEST is in the environment. If so, some tests play for minutes, and those tests run that
+// always take that long.
 inline const bool isLongTest = std::getenv ("TARV_LONG_TEST") != nullptr;
 
 } // namespace support

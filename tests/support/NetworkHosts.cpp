@@ -85,13 +85,13 @@ void NetworkHosts::enter (const Host& host)
 }
 
 // The new namespaces live for as long as something holds them: a descriptor of this process, or a process
-// inside that ends with this one.
+// inside them, which ends with this one.
 NetworkHosts::Host NetworkHosts::make (const std::string& name)
 {
     check (::unshare (CLONE_NEWNET | CLONE_NEWUTS) == 0, "Cannot make a network namespace");
     check (::sethostname (name.data(), name.size()) == 0, "Cannot name a host");
 
-    // Without this an IPv6 address can be used only a second or two later.
+    // Otherwise an IPv6 address can be used only after a second or two.
     for (const std::string which : { "all", "default" })
         writeFile ("/proc/sys/net/ipv6/conf/" + which + "/accept_dad", "0");
     return open();
@@ -151,7 +151,7 @@ std::string NetworkHosts::address6 (int host)
     return "fd66::" + std::to_string (host + 1);
 }
 
-// Commands of iproute2, one a line.
+// Executes commands of iproute2, one on each line.
 void NetworkHosts::runInside (const Host& host, const std::string& commands)
 {
     const auto process = startInside (host, [] { return execute ({ "ip", "-batch", "-" }); });
@@ -196,7 +196,7 @@ std::unique_ptr<HostProcess> NetworkHosts::start (int host, const std::function<
 
 std::unique_ptr<HostProcess> NetworkHosts::startZeroconf (int host, const std::string& saidAddress)
 {
-    // Debian's own Python has the module, whatever another one on PATH has.
+    // Debian's own Python has the module. Another Python in PATH may not have it.
     return start (host, { "/usr/bin/python3", scriptPath ("zeroconf_peer.py"), address (host),
                           saidAddress.empty() ? address (host) : saidAddress });
 }
@@ -243,7 +243,7 @@ void NetworkHosts::resumeNetwork()
     setIsolated ("off");
 }
 
-// The routes are those that desktops set: the second card costs more.
+// Sets the routes as desktops do: the second card has a higher cost.
 void NetworkHosts::addSecondCard (int host, const std::string& itsAddress)
 {
     plug (host, "second" + std::to_string (host), "eth1");

@@ -10,20 +10,21 @@
 namespace support
 {
 
-// The path of a script in this folder that plays another's program.
+// Returns the path of a script in this folder. Such scripts play programs of other makers.
 std::string scriptPath (const std::string& name);
 
-// Several computers on one switch, numbered from 0. Each has a name ("host0"), a network card "eth0" with
-// an IPv4 and an IPv6 address, working multicast and broadcast, and the loopback interface. No packet
-// leaves them. They are network namespaces without a name, so they vanish with the process, however it
-// ends.
+// Emulates several computers on one switch, numbered from 0. Each has a name ("host0"), a network card "eth0"
+// with an IPv4 and an IPv6 address, working multicast and broadcast, and the loopback interface. No packet
+// leaves this network. The computers are network namespaces without a name, so they vanish with the process,
+// however it ends.
 //
-// Start processes before the test has threads of its own: a forked function sees only the thread that
-// started it, and the thread sanitizer refuses new threads in it otherwise.
+// Start processes before the test has threads of its own, because a forked function has only the thread that
+// started it. The thread sanitizer also refuses new threads in it otherwise.
 class NetworkHosts
 {
 public:
-    // Empty when hosts can be made here, else what is missing. `./test` and CTest give every test the rights.
+    // Returns an empty text if computers can be emulated here, otherwise what is missing. `./test` and CTest
+    // give every test the rights.
     static std::string whyMissing();
 
     explicit NetworkHosts (int count);
@@ -37,19 +38,19 @@ public:
 
     static std::string broadcastAddress() { return "10.66.0.255"; }
 
-    // Starts a program with its arguments inside the host; a name without "/" is looked for in PATH.
+    // Starts a program with its arguments on this computer. A name without "/" is searched in PATH.
     std::unique_ptr<HostProcess> start (int host, const std::vector<std::string>& command);
 
-    // Runs a function in a forked process inside the host. Its result is the exit code; a failed
-    // expectation of GoogleTest makes it 1.
+    // Runs a function in a forked process on this computer. Its result is the exit code. A failed expectation
+    // of GoogleTest makes it 1.
     std::unique_ptr<HostProcess> start (int host, const std::function<int()>& function);
 
-    // Starts another program's multicast DNS inside the host. zeroconf_peer.py tells how to talk to it. It
-    // may say that its services are at another address.
+    // Starts a multicast DNS program of another maker on this computer. zeroconf_peer.py describes its
+    // commands. With `saidAddress` it claims that its services are at that address.
     std::unique_ptr<HostProcess> startZeroconf (int host, const std::string& saidAddress = {});
 
-    // Puts the calling thread, and every thread that it starts meanwhile, into a host. Sockets opened
-    // there stay there.
+    // Puts the calling thread on a computer while this object lives. Sockets that it opens and threads that
+    // it starts meanwhile stay there.
     class Visit
     {
     public:
@@ -60,32 +61,35 @@ public:
         Visit& operator= (const Visit&) = delete;
 
     private:
-        const int network, name; // of the thread's own host
+        const int network, name; // where the thread came from
     };
 
     // The card stays up and keeps its addresses, but has no link.
     void pullCable (int host);
     void plugCable (int host);
 
-    // Nobody reaches anybody, and no card notices: a wireless network with trouble.
+    // No computer reaches another one, but all cards keep their link. This is like a wireless network with
+    // interference.
     void pauseNetwork();
     void resumeNetwork();
 
-    // "eth1", with an address of its own in the same network. The other is used while it is there.
+    // Adds the card "eth1", with an address of its own in the same network. The computer uses "eth0" as long
+    // as that exists.
     void addSecondCard (int host, const std::string& itsAddress);
     void removeFirstCard (int host);
 
-    // To another address in the same network.
+    // Gives the computer another address in the same network.
     void moveTo (int host, const std::string& newAddress);
 
-    // A wireless network that keeps such datagrams from this client of it, or passes them on again. It
-    // answers itself when somebody asks for the client's card.
+    // Plays a wireless network that withholds broadcasts and multicasts from this client. `passBroadcastsTo`
+    // ends that. The others still know the client's hardware address, because such a network answers requests
+    // for it by itself.
     void keepBroadcastsFrom (int host);
     void passBroadcastsTo (int host);
 
     void setHostName (int host, const std::string& name);
 
-    // A further address of the card, for example "10.66.0.77/24".
+    // Adds a further address to the card, for example "10.66.0.77/24".
     void addAddress (int host, const std::string& addressWithPrefix);
     void removeAddress (int host, const std::string& addressWithPrefix);
 

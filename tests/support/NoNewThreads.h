@@ -7,8 +7,8 @@
 namespace support
 {
 
-// As long as it lives, the system has no thread left for the calling thread. No limit holds for root, so that
-// one is somebody else meanwhile.
+// While this object lives, the system refuses new threads to the calling thread. No limit holds for root, so
+// the thread has another user id meanwhile.
 class NoNewThreads
 {
 public:

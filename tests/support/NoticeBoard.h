@@ -12,7 +12,7 @@
 namespace support
 {
 
-// The part of a desktop that shows notices.
+// Plays the part of a desktop that shows notifications.
 class NoticeBoard
 {
 public:

@@ -10,7 +10,7 @@
 namespace support
 {
 
-// What desktops tell all programs, such as "Xft.dpi:\t144\n".
+// Sets what a desktop publishes for all programs, such as "Xft.dpi:\t144\n".
 inline void setResources (const std::string& lines)
 {
     const platform::Desktop desktop;
@@ -20,15 +20,16 @@ inline void setResources (const std::string& lines)
     desktop.finish();
 }
 
-// A small window manager that plays in what GNOME and KDE differ from IceWM, which takes its place. There
-// OtherProgram is one without X: X only sees that a window of the window manager has the keyboard.
+// A small window manager that replaces IceWM, and behaves as GNOME or KDE where they differ from it.
+// OtherProgram then plays a program without X: X sees only that a window of the window manager has the
+// keyboard.
 class OtherDesktop
 {
 public:
     enum Kind
     {
         gnome, // A minimised window stays mapped, and one without the keyboard appears behind the active one.
-        kde    // It names no active window while the user works in a program without X.
+        kde    // No window is published as the active one while the user works in a program without X.
     };
 
     explicit OtherDesktop (Kind desktopKind);
@@ -43,9 +44,10 @@ private:
 
     struct Client
     {
-        Clock::time_point appears = Clock::time_point::max(); // on its way to the screen
+        // When it comes onto the screen; max: not expected.
+        Clock::time_point appears = Clock::time_point::max();
         bool isMinimised = false;
-        int unmaps = 0; // by this window manager, which it still has to hear of
+        int unmaps = 0; // by this window manager, whose events haven't arrived yet
     };
 
     void run();

@@ -4,12 +4,12 @@
 #include "support/WaitFor.h"
 
 #include <string>
-// Last: it defines names of others as macros. Whoever includes this links Xtst.
+// Last, because these headers define macros with common names. If you include this file, link Xtst.
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 
-// What else there is on a user's desktop: another program, which has the keyboard and writes down its keys,
-// and his real keyboard and mouse. For tests with a window manager.
+// What else is on a user's desktop: another program, which has the keyboard and records its keys, and the
+// real keyboard and mouse. For tests with a window manager.
 namespace support
 {
 
@@ -33,7 +33,8 @@ public:
     OtherProgram (const OtherProgram&) = delete;
     OtherProgram& operator= (const OtherProgram&) = delete;
 
-    // The user begins to work in it. False when the window manager is not ready for that.
+    // Gives the keyboard to this program, as when the user begins to work in it. Returns false if the window
+    // manager isn't ready for that.
     bool activate() const
     {
         const platform::Desktop desktop;
@@ -53,7 +54,7 @@ public:
 
     platform::WindowId getId() const { return static_cast<platform::WindowId> (window); }
 
-    // What was typed into it since the last call; Return is a line end.
+    // Returns what was typed into it since the last call. Return is a line end.
     std::string takeKeys()
     {
         std::string keys;
@@ -77,7 +78,7 @@ private:
     const Window window;
 };
 
-// A key of the keyboard, such as XK_Return: it goes to whoever has it.
+// Presses a key of the keyboard, such as XK_Return. The window that has the keyboard gets it.
 inline void pressRealKey (KeySym key)
 {
     auto* display = XOpenDisplay (nullptr);
@@ -87,7 +88,7 @@ inline void pressRealKey (KeySym key)
     XCloseDisplay (display);
 }
 
-// A press of a mouse button at this place of the screen, and its end.
+// Clicks with a mouse button at this point of the screen.
 inline void clickReally (int x, int y, unsigned button = 1)
 {
     auto* display = XOpenDisplay (nullptr);
@@ -98,7 +99,7 @@ inline void clickReally (int x, int y, unsigned button = 1)
     XCloseDisplay (display);
 }
 
-// By the desktop, as with a button in its list of windows.
+// Minimises a window as the desktop does, for example with a button in its list of windows.
 inline void minimise (platform::WindowId window)
 {
     auto* display = XOpenDisplay (nullptr);

@@ -14,7 +14,8 @@
 #include <unistd.h>
 #include <utility>
 
-// One folder for the whole test program: the notices about ports watch the first one chosen.
+// Returns the one folder for the whole test program. There is only one, because notices about ports watch the
+// folder that was set first.
 static const std::string& folderOfPorts()
 {
     static const std::string folder = []
@@ -54,7 +55,7 @@ void PseudoTerminal::plugIn()
         || (slave = ::open (path, O_RDWR | O_NOCTTY | O_CLOEXEC)) < 0)
         throw std::runtime_error ("no pseudo-terminal");
 
-    // Nothing is echoed or held back while the program has not configured the port yet.
+    // Otherwise bytes would be echoed or held back until the program has configured the port.
     termios settings;
     tcgetattr (slave, &settings);
     cfmakeraw (&settings);
@@ -65,7 +66,8 @@ void PseudoTerminal::plugIn()
 
 void PseudoTerminal::unplug()
 {
-    // The link first: who hears of the lost port and looks for it must not find it.
+    // Removes the link first. Otherwise a program that notices the lost port and looks for it could still
+    // find it.
     std::error_code ignored;
     std::filesystem::remove (link, ignored);
     for (int* end : { &master, &slave })

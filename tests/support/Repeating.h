@@ -5,8 +5,8 @@
 namespace support
 {
 
-// A thread that does the same over and over, until it is stopped or goes. Made from an action without a word,
-// so that several stand in a list.
+// A thread that repeats an action until it is stopped or destroyed. The constructor converts implicitly, so
+// that several actions can be written as a list.
 class Repeating
 {
 public:

@@ -7,8 +7,8 @@
 namespace support
 {
 
-// Each byte differs from its neighbours, and messages of other seeds from each other: what is lost, swapped
-// or mixed is seen.
+// Returns a message in which each byte differs from its neighbours. Messages with different seeds differ too.
+// So a test notices lost, swapped and mixed bytes.
 inline std::vector<uint8_t> makeSysEx (size_t length, uint8_t seed = 0)
 {
     std::vector<uint8_t> message (length);

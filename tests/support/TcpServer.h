@@ -8,15 +8,14 @@
 namespace support
 {
 
-// From now on a send gives up after that time.
 inline void setSendTimeout (const platform::Socket& socket, int milliseconds)
 {
     const timeval time{ milliseconds / 1000, milliseconds % 1000 * 1000 };
     EXPECT_EQ (setsockopt (socket.descriptor(), SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time), 0);
 }
 
-// Listens on a port of the loopback interface, or at another address of this computer. The test accepts and
-// talks with the system's own calls.
+// Listens on a free port of the loopback interface, or of another address of this computer (`place`). The
+// test accepts, sends and receives with the system's own calls.
 class TcpServer
 {
 public:
@@ -52,7 +51,7 @@ public:
         return client;
     }
 
-    // Up to that many bytes; fewer when the connection ends.
+    // Returns up to `length` bytes, fewer if the connection ends.
     static std::string read (const platform::Socket& from, size_t length)
     {
         std::string text (length, 0);
@@ -70,7 +69,7 @@ public:
     sockaddr_in address{};
 };
 
-// Its queue is full, so that the next connection hangs.
+// A server whose queue is full, so that the next connection attempt hangs.
 class SilentTcpServer : public TcpServer
 {
 public:

@@ -4,8 +4,8 @@
 
 #include <latch>
 
-// While it lives, no timer of this manager calls its listener. What several calls queue meanwhile arrives
-// together afterwards, however slow the machine is.
+// While this object lives, no timer of this manager calls its listener. What several calls queue meanwhile
+// arrives together afterwards, however slow the machine is.
 class TimerPause : private Tarv::BTimer::Listener
 {
 public:

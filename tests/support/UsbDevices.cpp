@@ -85,7 +85,7 @@ void UsbPlug::plugIn()
         throw std::runtime_error ("The computer does not see what is in socket " + std::to_string (socket));
 }
 
-// A kernel client has the number 16 + 4 * card.
+// The sequencer's client for a sound card has the number 16 + 4 * card.
 bool UsbPlug::isInSequencer() const
 {
     const auto place = "/dummy_hcd." + std::to_string (socket) + "/";
@@ -125,7 +125,7 @@ void UsbPlug::unplug()
 UsbPlug::~UsbPlug()
 {
     unplug();
-    // The kernel keeps to this order.
+    // The kernel accepts only this order.
     unlink ((folder + "/configs/c.1/" + function).c_str());
     for (const auto& part : { "/functions/" + function, std::string ("/configs/c.1"),
                               std::string ("/strings/0x409"), std::string() })
@@ -136,13 +136,13 @@ UsbPlug::~UsbPlug()
 
 UsbKeyboard::UsbKeyboard (const std::string& name, int socket) : plug (socket, name, 0x1209, 0x0001)
 {
-    // The driver has a sound card for the keyboard's own side.
+    // The driver creates a sound card for the keyboard's own side.
     const auto card = "socket" + std::to_string (socket);
     write (plug.setFunction ("midi." + card) + "/id", card);
     plug.plugIn();
     const auto number = fs::read_symlink ("/proc/asound/" + card).string().substr (4);
     file = open ("/dev/snd/midiC" + number + "D0", O_RDWR | O_NONBLOCK);
-    receive (1, std::chrono::milliseconds (0)); // What comes before the first question is lost.
+    receive (1, std::chrono::milliseconds (0)); // the driver drops what comes before the first read
 }
 
 UsbKeyboard::~UsbKeyboard()
@@ -252,7 +252,7 @@ void SlowCable::carry (int bytesPerSecond)
     {
         std::array<uint8_t, 64> data;
         const auto length = read (fromComputer, data.data(), data.size());
-        if (length < 0) // The computer hasn't seen the cable yet.
+        if (length < 0) // the computer hasn't seen the cable yet
             std::this_thread::sleep_for (std::chrono::milliseconds (5));
 
         Bytes bytes;

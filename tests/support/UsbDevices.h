@@ -9,12 +9,12 @@
 #include <thread>
 #include <vector>
 
-// Devices for the USB sockets of the emulated computer, for tests whose first line is "// ctest:
-// computer". Each is plugged in as long as it lives. Sockets are numbered from 0 to 5.
+// USB devices for the emulated computer, for tests whose first line is "// ctest: computer". Each device is
+// plugged in as long as its object lives. USB sockets are numbered from 0 to 5.
 namespace support
 {
 
-// The plug and what it says of the device.
+// The plug of a device, and what it reports about the device.
 class UsbPlug
 {
 public:
@@ -24,11 +24,11 @@ public:
     UsbPlug (const UsbPlug&) = delete;
     UsbPlug& operator= (const UsbPlug&) = delete;
 
-    // What the device does: a function of the kernel's gadget driver, like "midi.piano". Returns the folder
-    // of its settings.
+    // Sets what the device does: a function of the kernel's gadget driver, such as "midi.piano". Returns the
+    // folder with the function's settings.
     std::string setFunction (const std::string& name);
 
-    void plugIn(); // Returns when every program can find the device.
+    void plugIn(); // returns when every program can find the device
     void unplug();
 
 private:
@@ -40,7 +40,7 @@ private:
     std::string function;
 };
 
-// A keyboard, or any other instrument that takes all at once.
+// A keyboard, or any other instrument that takes all MIDI at once.
 class UsbKeyboard
 {
 public:
@@ -52,10 +52,10 @@ public:
     UsbKeyboard (const UsbKeyboard&) = delete;
     UsbKeyboard& operator= (const UsbKeyboard&) = delete;
 
-    // What nobody listens to waits in the keyboard and comes later.
+    // Bytes that no program reads wait in the keyboard and arrive later.
     void play (const Bytes&) const;
 
-    // The next `count` bytes that were sent to it. Fewer when no more came in this time.
+    // Returns the next `count` bytes that were sent to the keyboard, or fewer if no more come in this time.
     Bytes receive (size_t count, std::chrono::milliseconds longest = std::chrono::seconds (20)) const;
 
 private:
@@ -63,7 +63,7 @@ private:
     int file = -1;
 };
 
-// A cable "UM-1" to an instrument with MIDI sockets, which takes so many bytes in a second.
+// A cable "UM-1" to an instrument with MIDI sockets. It carries only `bytesPerSecond`.
 class SlowCable
 {
 public:
@@ -75,7 +75,7 @@ public:
     SlowCable (const SlowCable&) = delete;
     SlowCable& operator= (const SlowCable&) = delete;
 
-    // As that of UsbKeyboard.
+    // Returns the next `count` bytes that came through the cable, or fewer if no more come in this time.
     Bytes receive (size_t count, std::chrono::milliseconds longest = std::chrono::seconds (20));
 
 private:
@@ -92,8 +92,8 @@ private:
     Bytes waiting;
 };
 
-// An instrument at a serial line, as those that make their own computer of a usual board. Its socket can be
-// pulled out and plugged in again.
+// An instrument on a serial line, like those that people build from a microcontroller board. It can be
+// unplugged and plugged in again.
 class UsbSerialInstrument
 {
 public:
@@ -103,15 +103,15 @@ public:
     UsbSerialInstrument (const UsbSerialInstrument&) = delete;
     UsbSerialInstrument& operator= (const UsbSerialInstrument&) = delete;
 
-    void plugIn(); // The port is "COM65" when no other one is there.
+    void plugIn(); // the port is "COM65" if there is no other one
     void unplug();
 
-    // The next `count` bytes. Fewer when no more came in this time.
+    // Returns the next `count` bytes, or fewer if no more come in this time.
     std::string receive (size_t count, std::chrono::milliseconds longest = std::chrono::seconds (20)) const;
 
 private:
     UsbPlug plug;
-    std::string line; // the instrument's own side
+    std::string line; // the device file of the instrument's side
     int file = -1;
 };
 

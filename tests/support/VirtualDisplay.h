@@ -12,15 +12,16 @@
 namespace support
 {
 
-// An X server without a screen, for this test and the programs that it starts while this object lives. It has
-// no window manager. Its socket has no file, so it never gets in the way of the developer's own display.
+// Runs an X server without a screen, for this test and the programs that it starts while this object lives.
+// There is no window manager. The server's socket has no file, so it never gets in the way of the developer's
+// own display.
 class VirtualDisplay
 {
 public:
-    // Width, height and bits of colour, and how many points there are on an inch.
+    // `screen` is width, height and bits of colour. `resolution` is in dots per inch.
     explicit VirtualDisplay (const std::string& screen = "800x600x24", int resolution = 96)
     {
-        // A server ends when another one that starts at the same time takes its number.
+        // Repeated, because a server ends if another one takes the same number at the same time.
         std::string number;
         for (int attempt = 0; number.empty() && attempt < 20; ++attempt)
             number = start (screen, resolution);
@@ -36,8 +37,8 @@ public:
 
 private:
     // The server picks a free number and writes it, with a line end, once programs can connect. Without
-    // -noreset it would begin anew whenever the last program leaves, and throw out the next one that comes in
-    // this moment.
+    // -noreset the server would reset whenever its last client leaves, and would disconnect a client that
+    // comes at this moment.
     std::string start (const std::string& screen, int resolution)
     {
         int ends[2];

@@ -7,9 +7,11 @@
 namespace support
 {
 
-// Whether the condition comes true: for what nobody tells of. The time is for busy computers; a test that
-// passes doesn't use it up. What comes at once is seen at once, so that the test meets what happens just
-// then. Later looks leave pauses, those that take long, such as the start of a program, longer ones.
+// Returns true as soon as the condition holds, and false after the timeout. Use this only for changes that no
+// event reports. The timeout is for busy computers: a test that passes doesn't use it up.
+// The first checks follow each other without a pause, so that the test can act right at the moment of a
+// change. Later checks leave pauses, which are longer if the check itself takes long, such as the start of a
+// program.
 template <typename Condition>
 bool waitFor (Condition&& condition, std::chrono::seconds longest = std::chrono::seconds (20))
 {

@@ -1,19 +1,19 @@
 #!/usr/bin/python3
-"""Other computers of an RTP-MIDI network, for tests. Written from the tables of the protocol alone. Arguments:
+"""Other computers of an RTP-MIDI network, for tests. Written only from the tables of the protocol. Arguments:
 
-device PORT NAME   Lets everybody in. Plays the MIDI messages that it reads, one a line in hexadecimal, and prints
-                   those that it hears, and "connected" and "bye".
+device PORT NAME   Accepts every peer. Plays the MIDI messages that it reads, one on each line in hexadecimal, and
+                   prints those that it receives, and "connected" and "bye".
 app PORT NAME ADDRESS HOSTPORT
-                   The same, but it invites that host, again and again until it is let in.
+                   The same, but it invites that host again and again until it is accepted.
 crowd ADDRESS PORT COUNT
-                   Invites the host once under each of so many names ("Nobody 1"), then prints "done".
+                   Invites the host once under each of COUNT names ("Nobody 1"), then prints "done".
 stranger ADDRESS PORT NAME TOKEN SSRC
-                   Sends all kinds of wrong datagrams to this control port and the one behind it, in the name of a
-                   peer of whom it knows everything, until it reads a line. Prints "heard" and the datagram when it is
-                   let in or gets MIDI.
-relay ADDRESS PORT Stands between a client and that host, at port 7000. Drops 1 % of the MIDI and every fifth
-                   question or answer about the clock. After a line it drops nothing more, and prints how much MIDI
-                   it has: from the client, from the host."""
+                   Sends all kinds of wrong datagrams to this control port and to the next port, until it reads a line.
+                   It uses the name and all numbers of a real peer. Prints "heard" and the datagram if it is accepted or
+                   gets MIDI.
+relay ADDRESS PORT Relays between a client and that host, at port 7000. Drops 1 % of the MIDI packets and every fifth
+                   packet for clock synchronisation. When it reads a line, it stops dropping, and prints how many MIDI
+                   packets it has dropped: from the client, then from the host."""
 import os
 import random
 import select
@@ -38,7 +38,7 @@ def command(word, token, ssrc, name=""):
 
 
 def messages(rest):
-    """Those of a packet. Between two of them stands the time, which is 0 here. A SysEx is alone."""
+    """Yields the messages of a packet. Between two of them is a time of one byte, here 0. A SysEx is always alone."""
     while rest:
         size = len(rest) if 0xF0 <= rest[0] < 0xF8 else 1 if rest[0] >= 0xF8 else 2 if rest[0] & 0xE0 == 0xC0 else 3
         yield rest[:size]
@@ -46,14 +46,14 @@ def messages(rest):
 
 
 class Player:
-    """Two ports, for commands and for MIDI. Plays what it reads, and prints what it hears."""
+    """Has two ports, for commands and for MIDI. Plays what it reads, and prints what it receives."""
 
     def __init__(self, port):
         self.links = [open_port(port), open_port(port + 1)]
         self.ssrc, self.sequence, self.peer, self.pending = random.randrange(1, 1 << 32), 0, None, b""
 
     def wait(self, longest=None):
-        """The commands that came, each with its link and its sender. Ends with the input."""
+        """Yields the commands that came, each with its link and its sender. Exits at the end of the input."""
         for ready in select.select([*self.links, sys.stdin], [], [], longest)[0]:
             if ready is sys.stdin:
                 self.play()

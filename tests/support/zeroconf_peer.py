@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Another program's multicast DNS, for tests. Reads commands, one a line with tabs between the words, and
-prints what it found. Arguments: the address of its card, and the one where it says that its services are.
+"""Multicast DNS of another maker, for tests. Reads commands, one on each line with tabs between the words, and
+prints what it has found. Arguments: the address of its card, and the address that it announces for its services.
 
     browse TYPE                             then: found|changed|gone NAME HOST PORT ADDRESSES KEY=VALUE...
     announce NAME TYPE PORT KEY=VALUE...    then: announced NAME

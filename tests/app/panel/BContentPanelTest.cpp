@@ -118,14 +118,14 @@ TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
     window.startUp();
     auto& panel = dynamic_cast<TarvNetContentPanel&> (*window.getContentComponent());
 
-    // Imported settings without a zoom bring back the usual one.
+    // Imported settings without a zoom restore the default.
     setZoom (50);
     Tarv::BIniFile imported;
     imported.setBool ("Current", "AutoStartAsked", true);
     Tr::KsMaster::getInstance()->importSettings (imported);
     EXPECT_FLOAT_EQ (juce::Desktop::getInstance().getGlobalScaleFactor(), 1);
 
-    // Nor does a moment in which the window is too low take its tiles away.
+    // If the window is too low for a moment, its tiles come back afterwards.
     for (const int height : { 60, 500 })
     {
         window.setSize (400, height);
@@ -157,6 +157,6 @@ TEST (TarvNetContentPanel, opensEachPageOnceAndGoesBack)
     EXPECT_TRUE (support::runUntil ([&] { return countPages() == 0; }));
     EXPECT_THAT (support::faultsOfLayout (panel), ElementsAre());
 
-    // The window goes with a page open.
+    // The window is destroyed with a page open.
     panel.doCommand (allPages().front().id);
 }

@@ -97,7 +97,7 @@ TEST_F (PasswordPrompt, asksForOneServerAfterTheOther)
     EXPECT_TRUE (support::waitForNoBox());
 }
 
-// The server itself, or another device of its name, comes to us meanwhile.
+// Meanwhile the server itself, or another device with its name, calls this computer.
 TEST_F (PasswordPrompt, staysWhileTheServerWaits)
 {
     auto client = askingClientOf (studio, "Studio");
@@ -107,7 +107,7 @@ TEST_F (PasswordPrompt, staysWhileTheServerWaits)
     ASSERT_NE (frontBox(), nullptr);
     EXPECT_TRUE (hub.isPasswordRequested (peerCalled ("Studio")));
 
-    // Also while the connection is lost and tried again.
+    // The box also stays while the connection is lost and tried again.
     client.close();
     client = studio.accept();
     client.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510, 0));
@@ -116,7 +116,7 @@ TEST_F (PasswordPrompt, staysWhileTheServerWaits)
     type ("later");
     EXPECT_EQ (passwordAt (client), "later");
 
-    // It goes with the attempt.
+    // The box closes when the attempt ends.
     client.send (QTMNP_MT_SessionPasswordIncorrect);
     ASSERT_TRUE (isAskedFor ("not correct"));
     client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected on server"));

@@ -12,8 +12,8 @@ using Row = Tr::NetMidiConnectionInfo;
 namespace
 {
 
-// "Text 100" for each item, with "*" when it is ticked, "(...)" when it can't be chosen, and its children
-// behind.
+// Returns the text and number of each item, such as "Text 100". A ticked item has "*" behind it, a disabled
+// one is in "(...)", and "[...]" holds the items of a submenu.
 std::string toText (const BMenu& menu)
 {
     std::string text;
@@ -75,7 +75,7 @@ TEST (TrayMenu, holdsWhatItsProgramOffers)
                       { "GUI CHECKBOX MENU -Solo", false } };
     EXPECT_EQ (makeMenu (application, facts, false), "Mute 1101*, -, Solo 1103, -, Log Messages 50");
 
-    // Settings stand in the menu itself while they are few.
+    // While there are few settings, they are in the menu itself.
     auto options = none();
     options.showAutoStartItem = options.showDocumentationPromptItem = true;
     facts = {};

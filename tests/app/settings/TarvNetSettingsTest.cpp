@@ -85,13 +85,13 @@ TEST_F (SettingsPage, namesTheComputer)
     type ("ab");
     window->keepPictures ("settings-error", true);
 
-    // What is typed when the program ends counts too.
+    // What has just been typed when the program ends counts too.
     type ("Zuletzt");
     window->controller.closeAll();
     EXPECT_EQ (hub.getLocalIdentity().name, "Zuletzt");
 }
 
-// Somebody types -netName in a terminal.
+// The name is set elsewhere, for example by -netName in a terminal.
 TEST_F (SettingsPage, takesNoNameBackThatWasSetElsewhere)
 {
     hub.setServerName ("Stage");
@@ -100,7 +100,7 @@ TEST_F (SettingsPage, takesNoNameBackThatWasSetElsewhere)
     hub.setServerName ("Gallery");
     support::runMessages();
     EXPECT_EQ (nameEditor().getText(), "Sta");
-    type ("Stage"); // He thinks better of it.
+    type ("Stage"); // the user types the old name again
     nameEditor().keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
     support::runMessages();
     EXPECT_EQ (nameEditor().getText(), "Gallery");
@@ -123,7 +123,7 @@ TEST_F (SettingsPage, keepsHowPortsAreCalled)
     EXPECT_TRUE (stored->has ("NetPortSuffix"));
 }
 
-// A password that is typed when the program ends counts.
+// A password that has just been typed when the program ends counts too.
 TEST_F (SettingsPage, leadsToThoseOfTheNetwork)
 {
     support::click (row<SubPanelPropertyComponent> ("Network Settings"));
@@ -148,7 +148,7 @@ TEST_F (SettingsPage, tellsWhetherTheProgramReallyStartsWithTheComputer)
     const auto folder =
         juce::File::getSpecialLocation (juce::File::userHomeDirectory).getChildFile (".config/autostart");
     folder.deleteRecursively();
-    folder.create(); // A file stands in its place.
+    folder.create(); // a file in place of the folder
     toggle();
     EXPECT_FALSE (autostart.getState());
     folder.deleteFile();

@@ -95,7 +95,7 @@ TEST_F (Updates, tellOfANewVersionOnce)
     now += 10 * day;
     EXPECT_EQ (check (newVersion).size(), 2u);
 
-    // What was learnt stays after a failure, and goes with the download.
+    // A new version stays known after a failed check, and is forgotten when its download has gone.
     EXPECT_THAT (check ("no route", true), ElementsAre ("error accessing update server: no route"));
     EXPECT_TRUE (update.isNewVersionAvailable());
     EXPECT_THAT (check (R"({"status":"OK"})"), ElementsAre ("no download available for Linux"));
@@ -123,7 +123,7 @@ TEST_F (Updates, areLookedForOnceADay)
     EXPECT_EQ (countChecksAfterTick(), 0u);
 }
 
-// The reader reports to nobody.
+// The object is destroyed while a check runs. The reader then has no object to report to.
 TEST_F (Updates, mayGoWhileACheckRuns)
 {
     update.fetch = OnlineUpdate().fetch;
@@ -156,7 +156,8 @@ TEST_F (Updates, areShownOnTheirPage)
     EXPECT_TRUE (has ("ERROR: invalid server response\n\nPlease check"));
     window.keepPictures ("update-error");
     heard.clear();
-    EXPECT_THAT (check (newVersion), ElementsAre ("received changed newer")); // The page says it.
+    // There is no alert, because the page says it.
+    EXPECT_THAT (check (newVersion), ElementsAre ("received changed newer"));
     EXPECT_FALSE (isAlertShown());
     EXPECT_TRUE (has ("Tarv Network 1.9.0 (build 5) is available"));
     EXPECT_TRUE (has ("5.2 MB\nNew:\n  - It connects"));
@@ -174,7 +175,8 @@ TEST (OnlineUpdate, remindsOfUpdateChecks)
     EXPECT_EQ (Panel::chooseUpdateReminder (now - day, now, true), ask);
 }
 
-// The service accepts, and never answers. No test may follow.
+// The service accepts the connection and never answers. This must be the last test, because it deletes all
+// singletons.
 TEST (OnlineUpdate, holdsUpNoEndOfTheProgram)
 {
     const support::TcpServer server;

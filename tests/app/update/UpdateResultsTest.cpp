@@ -6,8 +6,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 
-// What the user hears of a check that he asked for. While he sees the page about updates, that says it all;
-// and an alert tells of a new version.
+// What the user is told after asking for a check. If the page about updates is open, only the page shows the
+// result. An alert announces a new version, so no box does at first.
 TEST (UpdateResults, areToldOnce)
 {
     HubProgram hub ({}, "KSPlayer");

@@ -98,7 +98,7 @@ TEST (StoredText, comesBackEqual)
         EXPECT_STREQ (decryptString (stored, iv, key).c_str(), text.c_str());
     }
 
-    // This form stands in settings files: it never changes.
+    // Settings files contain this form, so it must never change.
     EXPECT_STREQ (encryptString ("Pässword 1", iv, key).c_str(), "PopLEYcgpUsbuaIpHpvJag==");
     EXPECT_STREQ (encryptString ("text", iv, "").c_str(), "");
     EXPECT_STREQ (encryptString ("text", iv, std::string (256, 'k').c_str()).c_str(), "");

@@ -14,7 +14,7 @@ template <typename Hash>
 std::string hashOf (const std::string& text)
 {
     Hash hash;
-    // In uneven pieces, so that blocks are filled across calls.
+    // Uneven pieces, so that blocks are filled across calls.
     for (size_t at = 0; at < text.size() || at == 0; at += 37)
         hash.update (reinterpret_cast<const uint8_t*> (text.data()) + at,
                      static_cast<int> (std::min<size_t> (37, text.size() - at)));

@@ -11,7 +11,8 @@ namespace Tarv
 TEST (StoredPassword, isReadWithTheTextsItWasWrittenWith)
 {
     const BString password = "p\xC3\xA4ss: \"1\"";
-    const auto shipped = encryptStoredPassword (password); // before there are settings
+    // With the default texts, because there are no settings yet.
+    const auto shipped = encryptStoredPassword (password);
     EXPECT_EQ (shipped.indexOf ("ss"), -1);
     EXPECT_EQ (encryptStoredPassword ({}), "");
     EXPECT_EQ (decryptStoredPassword ({}), "");
@@ -27,7 +28,7 @@ TEST (StoredPassword, isReadWithTheTextsItWasWrittenWith)
     } cases[] = {
         { "PasswordKey", "mine", true },
         { "PasswordIV", "mine", true },
-        { "PasswordKey", "", false }, // The cipher can't take these, and the password would be lost.
+        { "PasswordKey", "", false }, // The cipher can't use these keys, so the password would be lost.
         { "PasswordKey", std::string (256, 'k'), false },
     };
 

@@ -5,7 +5,7 @@
 
 using Tr::BMenu;
 
-// "Open:7 | - | >More[...] | *Ticked:2 | (Disabled:3)"
+// Returns the menu as a text like "Open:7 | - | >More[...] | *Ticked:2 | (Disabled:3)".
 static std::string toText (const juce::PopupMenu& menu)
 {
     std::string text;
@@ -59,7 +59,7 @@ TEST (BMenu, becomesAPopupMenu)
     menu.addSubMenu ("Empty")->id = 9;
     EXPECT_EQ (toText (menu.toPopupMenu()), "(Hub \xC3\xA9:-1) | *Show:7 | >-[x:8] | Empty:9");
 
-    // A copy of the whole menu as it was, in itself.
+    // Adds a copy of the menu to itself. The copy shows the menu as it was before.
     menu.text = "All";
     menu.addItem (menu, true);
     menu.addItem (*more);

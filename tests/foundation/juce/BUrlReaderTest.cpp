@@ -14,7 +14,7 @@ using Tarv::BUrlReader;
 namespace
 {
 
-// Answers each request by its path, and closes the connection.
+// Answers each request according to its path, and closes the connection.
 class WebServer : public support::TcpServer
 {
 public:
@@ -146,7 +146,7 @@ TEST_F (UrlReader, DeletionBreaksADownloadOff)
 
 TEST_F (UrlReader, GoesByItselfOrByItsListenerAndReadsAgain)
 {
-    // The address sanitizer sees what would stay or be used afterwards.
+    // The address sanitizer reports a reader that isn't deleted, or is used after its deletion.
     auto* itself = new BUrlReader (&recorder);
     itself->deleteWhenDone = true;
     int reads = 0;

@@ -8,7 +8,8 @@
 #include <gtest/gtest.h>
 #include <iterator>
 
-// The desktop's dialog program is replaced by one that notes how it is called and gives a fixed answer.
+// A script replaces the desktop's dialog program. It stores its working directory and arguments, and returns
+// a fixed answer.
 TEST (FileDialog, asksTheDesktop)
 {
     const std::filesystem::path home = std::getenv ("HOME");
@@ -40,7 +41,8 @@ TEST (FileDialog, asksTheDesktop)
     EXPECT_EQ (Tarv::browseForFile ("Open", "", "", ""), "");
     EXPECT_EQ (question(), home.string() + "\n--file-selection\n--title=Open\n");
 
-    // It starts on a stick, where the program doesn't stay: nobody could take the stick out.
+    // The dialog begins in a folder on a USB stick. The program's own working directory stays where it was,
+    // otherwise the stick couldn't be removed.
     const auto stick = home / "stick", folder = std::filesystem::current_path();
     std::filesystem::create_directory (stick);
     setenv ("ANSWER", song.c_str(), 1);

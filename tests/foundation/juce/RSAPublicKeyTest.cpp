@@ -14,7 +14,7 @@ using namespace Tarv;
 namespace
 {
 
-// Makes keys and signatures with the openssl program, in a folder of its own.
+// Creates keys and signatures with the openssl program, in a separate folder.
 class RSAPublicKeyTest : public testing::Test
 {
 protected:
@@ -53,7 +53,7 @@ protected:
         return key.verify (reinterpret_cast<const uint8_t*> (sha1.data()), encoded (signature));
     }
 
-    // The bare operation with the private key; the program offers it under the name of decryption.
+    // Applies the private key without any padding. The openssl program offers this as decryption.
     std::string signRaw (const std::string& block)
     {
         return run ("openssl pkeyutl -decrypt -inkey private.pem -pkeyopt rsa_padding_mode:none", block);
@@ -129,7 +129,7 @@ TEST_F (RSAPublicKeyTest, acceptsNoOtherBlockAroundTheDigest)
 
 TEST_F (RSAPublicKeyTest, refusesShortKeys)
 {
-    // Long enough for a digest, too short to be safe.
+    // This key is long enough for a digest, but too short to be secure.
     key.clear();
     key.keyText =
         encoded (std::string ("\x30\x1A\x02\x15\x01", 5) + std::string (20, '\x7F') + "\x02\x01\x03");

@@ -8,7 +8,8 @@
 
 using Tarv::BNetAddress;
 
-// Stands in for the local network: it knows one host, and forgets what it was asked last.
+// This replaces the lookup in the local network. It knows one host. `askedName` is the last name that was
+// looked up.
 static std::string askedName;
 
 std::vector<platform::LocalHostAddress> platform::lookUpLocalHost (const std::string& name, bool withIPv6)
@@ -29,7 +30,7 @@ TEST (BNetAddress, ReadsAndWritesEveryForm)
         const char* text;
         const char *name, *numeric;
         int port;
-        const char *host, *ip, *withPort, *display; // ip and display with the default port 5004
+        const char *host, *ip, *withPort, *display; // `ip` and `display` with the default port 5004
     };
 
     const Case cases[] = {
@@ -82,7 +83,7 @@ TEST (BNetAddress, Compares)
     struct Case
     {
         const char *a, *b;
-        bool equal, equalWithDefault, sameHost, sameEndpoint; // default port 5004
+        bool equal, equalWithDefault, sameHost, sameEndpoint; // with the default port 5004
     };
 
     const Case cases[] = {

@@ -29,7 +29,7 @@ int send (BSocketUDP& socket, const BNetAddress& to, const std::string& text)
     return socket.send (to, reinterpret_cast<const uint8_t*> (text.data()), static_cast<int> (text.size()));
 }
 
-// Notes what it is told. Time-outs are only counted.
+// Records the calls. Timeouts are only counted.
 class Recorder : public BSocketUDP::Listener
 {
 public:
@@ -56,7 +56,7 @@ public:
 
     void receiveEnded (BSocketUDP*) override { events.add ("ended"); }
 
-    // Of the last datagram.
+    // Returns the sender of the last datagram.
     BNetAddress getSender()
     {
         const Lock hold (lock);
@@ -78,8 +78,8 @@ private:
     std::function<void()> onData;
 };
 
-// From now on this thread, and those that it starts, get an error from one system call when its first
-// argument has that value, or any for -1.
+// From now on, one system call fails with `error` on this thread and on threads that it starts. It fails only
+// if its first argument is `firstArgument`, or for any one if that is -1.
 bool breakSystemCall (int call, int firstArgument, int error)
 {
     const auto number = static_cast<uint32_t> (call);
@@ -170,7 +170,7 @@ TEST_F (SocketUDP, OpensAgainAtOnceOnTheSamePort)
     const auto address = socket.getLocalAddress();
     socket.setLocalAddress (address);
 
-    // Somebody sends all the time, and so holds the old socket now and then.
+    // Another thread sends all the time, so sometimes it still uses the old socket.
     support::Repeating sender ([&] { send (socket, peer.getLocalAddress(), "x"); });
     for (int i = 0; i < 100; ++i)
     {
@@ -179,7 +179,7 @@ TEST_F (SocketUDP, OpensAgainAtOnceOnTheSamePort)
     }
     sender.stop();
 
-    // One thread is left, and it hears everything once.
+    // Only one receiving thread is left, so each datagram is reported once.
     recorder.events.take();
     send (peer, address, "once");
     send (peer, address, "last");
@@ -295,7 +295,7 @@ TEST_F (SocketUDP, ADualStackSocketTalksToBothFamilies)
         answered.events.takeUntil ("answer");
     }
 
-    // Without dual-stack both families share the port.
+    // Without dual stack, an IPv4 and an IPv6 socket can share the port.
     both.close (true);
     both.setDualStack (false);
     both.setLocalAddress (BNetAddress::anyIPv6.withPort (port));
@@ -340,7 +340,7 @@ TEST_F (SocketUDP, LeavesNothingBehind)
     }
     EXPECT_EQ (countEntries ("/proc/self/fd"), descriptors);
     while (countEntries ("/proc/self/task") > threads)
-        std::this_thread::sleep_for (1ms); // The test's own time limit ends this.
+        std::this_thread::sleep_for (1ms); // If this never ends, the test's time limit ends it.
 }
 
 TEST_F (SocketUDP, AnyThreadMayDoAnythingAtAnyTime)

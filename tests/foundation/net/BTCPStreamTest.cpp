@@ -31,7 +31,7 @@ BNetAddress addressOf (const TcpServer& server)
     return { INADDR_LOOPBACK, server.port() };
 }
 
-// Notes what it is told, and does something at one event.
+// Records the calls, and runs a function at one of them.
 class Recorder : public BTCPStream::Listener
 {
 public:
@@ -243,7 +243,7 @@ TEST_F (TCPStream, BlocksOfSeveralThreadsReachASlowReaderWhole)
             const auto part = TcpServer::read (peer, std::min<size_t> (100'000, blockSize - block.size()));
             ASSERT_FALSE (part.empty());
             block += part;
-            std::this_thread::sleep_for (1ms); // A slow reader.
+            std::this_thread::sleep_for (1ms); // a slow reader
         }
         EXPECT_EQ (block, std::string (blockSize, block[0]));
     }
@@ -285,7 +285,7 @@ TEST_F (TCPStream, LeavesNothingBehind)
     peers.join();
     EXPECT_EQ (countEntries ("/proc/self/fd"), descriptors);
     while (countEntries ("/proc/self/task") > threads)
-        std::this_thread::sleep_for (1ms); // The test's own time limit ends this.
+        std::this_thread::sleep_for (1ms); // If this never ends, the test's time limit ends it.
 }
 
 TEST_F (TCPStream, AnyThreadMayDoAnythingAtAnyTime)

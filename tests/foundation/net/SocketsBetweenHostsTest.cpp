@@ -33,7 +33,7 @@ void sendBack (const platform::Socket& peer)
     }
 }
 
-// Runs in a process of its own on host 1.
+// Runs in a separate process on host 1.
 int echo (int type)
 {
     platform::startSockets();
@@ -69,7 +69,7 @@ const uint8_t* bytes (const std::string& text)
     return reinterpret_cast<const uint8_t*> (text.data());
 }
 
-// Notes its own events. Its peer has two seconds to answer.
+// Records its own events. The connection ends if the peer doesn't respond for two seconds.
 class TestStream : public Tarv::BTCPClientStream, private Tarv::BTCPStream::Listener
 {
 public:
@@ -113,7 +113,7 @@ class SocketsBetweenHosts : public testing::Test
 protected:
     void SetUp() override { hosts = std::make_unique<NetworkHosts> (2); }
 
-    // Starts the other side; the test goes on on host 0.
+    // Starts the echo on host 1. The test continues on host 0.
     void startEcho (int type)
     {
         process = hosts->start (1, [type] { return echo (type); });
@@ -184,21 +184,21 @@ TEST_F (SocketsBetweenHosts, AFrozenPeerIsGivenUpAndADeadOneToo)
 {
     startEcho (SOCK_STREAM);
     TestStream stream;
-    stream.setKeepAlive (60, 1, 2, 60000); // Else the system may be the first to give him up.
+    stream.setKeepAlive (60, 1, 2, 60000); // Otherwise the system may end the connection first.
     stream.connectAndTalk();
     process->send (SIGSTOP);
     const std::string block (500'000, 'x');
-    // What is refused may find room a moment later.
+    // If a block is refused, there may be room for the next one a moment later.
     while (stream.send (block) != Tarv::BTCPStream::notConnected)
         std::this_thread::sleep_for (1ms);
-    // The peer may have sent something back before he froze.
+    // The peer may have sent something back before it froze.
     EXPECT_EQ (stream.events.takeUntil ("broken 1").back(), "broken 1");
     process->send (SIGCONT);
 
     stream.connectAndTalk();
     process->send (SIGKILL);
     EXPECT_EQ (stream.events.next(), "broken 4");
-    process->wait(); // Its listening socket may go last.
+    process->wait(); // The listening socket may be closed last.
     ASSERT_EQ (stream.connect (remote), 0);
     EXPECT_EQ (stream.events.next(), "broken 7");
 }

@@ -42,7 +42,8 @@ TEST (Autostart, anEntryIsWrittenFoundAndRemoved)
     EXPECT_THAT (read(), testing::HasSubstr ("\nExec=\"/opt/hub/run\" \"-open\" \"my set.ini\" \"100%%\"\n"));
     EXPECT_THAT (read(), testing::HasSubstr ("\nPath=/opt/hub\n"));
 
-    // That program is gone. The next one stays where it is.
+    // The program in the entry doesn't exist any more, so /bin/sh replaces it. /bin/sh exists, so /bin/ls
+    // doesn't replace it.
     for (const char* running : { "/bin/sh", "/bin/ls" })
     {
         renewStartupShortcut ("Tarv Test Hub", running);

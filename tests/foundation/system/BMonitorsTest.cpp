@@ -26,7 +26,8 @@ TEST (BMonitors, scansBecomeLists)
     {
         const char* name;
         MonitorScan hardware, program;
-        std::vector<Monitor> physical, logical; // The desktop comes last. No logical ones: not virtualised.
+        // The desktop comes last. No logical monitors: not virtualised.
+        std::vector<Monitor> physical, logical;
     };
 
     const Found full{ 0, 0, 1920, 1080, 1.0, "A" };
@@ -73,7 +74,7 @@ TEST (BMonitors, scansBecomeLists)
             EXPECT_EQ (table.logical[place (i)], logical[i]);
     }
 
-    // More than fit are left out.
+    // Monitors that don't fit into the table are left out.
     MonitorScan many{ std::vector<Found> (12, full), 0 };
     EXPECT_EQ (MonitorTable (many, many).count, 8);
 }
@@ -117,7 +118,7 @@ TEST (BMonitors, followTheDesktop)
 
     Tr::HotplugWatcher::instance()->desktopChanged (platform::storeDesktop (
         { { 0, 0, 800, 600, 0.3, false, "B" }, { 800, 0, 3840, 2160, 2.0, true, "A" } }, true));
-    port.unplug(); // A docking station has both.
+    port.unplug(); // A docking station has monitors and serial ports.
     EXPECT_EQ (listener.events.next(), "changed");
     EXPECT_EQ (monitors->getMainMonitor(), (Monitor{ 800, 0, 3840, 2160, 2.0 }));
     EXPECT_EQ (monitors->getDesktopBounds(), (Monitor{ 0, 0, 4640, 2160, 2.0 }));

@@ -6,7 +6,7 @@
 
 using namespace Tarv;
 
-// The form that the files of the program have.
+// The form in which the program's files are compiled in.
 namespace BinaryData
 {
 static const char* namedResourceList[] = { "close_button_svg", "close_button_png" };

@@ -10,7 +10,7 @@ namespace
 struct FakeWindow
 {
     WindowId id;
-    std::vector<WindowId> inside; // the windows that hold it
+    std::vector<WindowId> inside; // the windows that contain it
     platform::WindowDescription description;
 };
 
@@ -93,10 +93,10 @@ TEST_F (WindowLookup, followsPaths)
         { "/Editor[]", 0 },
         { "/Editor[one]", 0 },
         { "/Editor[1]x", 0 },
-        { "/Editor|Song", 0 }, // top-level windows go by their class alone
+        { "/Editor|Song", 0 }, // top-level windows are found only by their class
         { "/Editor|", 1 },
         { "/Editor/Panel/Button|Save", 3 },
-        { "/Editor/Button|Save", 3 }, // skips a level
+        { "/Editor/Button|Save", 3 }, // a level may be left out
         { R"(/Editor/Button|Save\/all)", 4 },
         { "/Editor/Button", 5 },
         { "/Editor/Static[1]", 7 },

@@ -33,7 +33,7 @@ public:
         delete Tr::NetMidiManagerImpl::getExisting();
     }
 
-    // What a family has, but for withdrawn devices.
+    // Returns the family's devices without the withdrawn ones.
     static Tr::NetMIDIFactoryBase::Devices devicesOf (const Tr::NetMIDIFactoryBase& family)
     {
         auto devices = family.getDevices();
@@ -41,7 +41,7 @@ public:
         return devices;
     }
 
-    // Clicks on a row, once there are as many as expected.
+    // Waits until the list has `rows` rows, clicks on the one at `index`, and waits for its page.
     void openRow (size_t rows = 1, size_t index = 0)
     {
         ASSERT_TRUE (support::runUntil ([&] { return list->getEntries().size() == rows && isStill(); }));
@@ -57,7 +57,7 @@ public:
                               : support::find<NetMIDIDeviceDetails> (*top, [] (auto&) { return true; });
     }
 
-    // The label or text on the page that reads so, or has a line that does.
+    // Returns the visible label on the page with exactly this text, or the text box that contains it.
     juce::Component* findText (const juce::String& text)
     {
         return page() == nullptr

@@ -14,7 +14,7 @@ TEST (DeviceRowState, tellsWhatIsAndWhatToDo)
 
     const struct
     {
-        std::vector<bool Facts::*> facts; // that hold
+        std::vector<bool Facts::*> facts; // the facts that are true
         const char* lastEnd;
         const char* line;
         Light light;
@@ -121,7 +121,7 @@ TEST (DeviceRowState, offersThePasswordOnlyWhenItIsAskedFor)
 {
     DeviceFacts device;
     device.asksPassword = true;
-    EXPECT_FALSE (lookOf (device).password.isShown()); // It has gone.
+    EXPECT_FALSE (lookOf (device).password.isShown()); // The family doesn't list the device any more.
     device.isThere = device.isConnecting = true;
     EXPECT_STREQ (lookOf (device).password.text, "Password");
     EXPECT_STREQ (lookOf (device).disconnect.text, "Cancel");
@@ -149,7 +149,7 @@ TEST (ProtocolChoice, showsEachDeviceOnce)
         { { { "tarvnet", a, true }, { "rtpmidi", a, true } }, "all", { false, false } },
         { { { "tarvnet", a, true }, { "rtpmidi", a, true } },
           "midi2net",
-          { false, false } }, // He doesn't speak it.
+          { false, false } }, // The device doesn't speak the preferred protocol.
         { { { "tarvnet", a, true }, { "rtpmidi", a, false } }, "tarvnet", { true, false } },
         { { { "tarvnet", a, false }, { "rtpmidi", a, false } }, "tarvnet", { false, false } },
         { { { "tarvnet", a, false, true }, { "rtpmidi", a, false, true } }, "tarvnet", { false, true } },

@@ -34,7 +34,7 @@ protected:
         ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
     }
 
-    // "Piano: on, Pending"
+    // Returns a line for each row: the name, the status and the switch, such as "Piano|Pending|on red".
     std::string describe()
     {
         std::vector<const DirectHostProviderGUIEntry*> rows;

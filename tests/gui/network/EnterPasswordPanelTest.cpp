@@ -75,7 +75,7 @@ TEST_F (PasswordForm, tellsBothAnswers)
         support::runMessages();
     };
     pressReturnIn ("eUsername");
-    EXPECT_EQ (oks, 0); // It goes on to the password.
+    EXPECT_EQ (oks, 0); // Return leads to the field of the password.
     pressReturnIn ("ePassword");
     EXPECT_EQ (oks, 1);
     form.setMode (Form::userOnly);

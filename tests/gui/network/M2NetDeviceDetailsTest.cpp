@@ -32,7 +32,7 @@ protected:
         window.click ("OK");
     }
 
-    // Events of other devices.
+    // Refreshes the page, as events of other devices do.
     void disturb()
     {
         for (int i = 0; i < 10; ++i)
@@ -78,9 +78,10 @@ TEST_F (SessionPage, asksUntilThePasswordIsRight)
     ASSERT_TRUE (shows ("Your previously provided password is invalid (attempt 2)."));
     window.keepPictures ("password-wrong");
 
-    window.type ("se"); // in place of the old one
+    window.type ("se"); // replaces the old password
     disturb();
-    dynamic_cast<M2NetDeviceDetails&> (*window.page()).subWindowSettled(); // Who types fast does so before.
+    // A fast user types before the page has settled.
+    dynamic_cast<M2NetDeviceDetails&> (*window.page()).subWindowSettled();
     window.type ("c");
     EXPECT_EQ (window.field ("ePassword")->getText(), "sec");
     window.field ("ePassword")->setText ("");

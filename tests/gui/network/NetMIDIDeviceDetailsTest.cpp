@@ -53,7 +53,7 @@ TEST_F (DevicePage, followsTheConnectionAndActsOnIt)
     window.click ("Confirm");
     EXPECT_TRUE (runUntil ([&] { return device.isConnected(); }));
 
-    // As the button of an alert does.
+    // An alert's button opens the page in this way.
     window.controller.popSubWindow();
     ASSERT_TRUE (runUntil ([&] { return window.isStill() && window.page() == nullptr; }));
     EXPECT_FALSE (window.list->showDetailsByName ("nobody"));
@@ -96,7 +96,7 @@ TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
     EXPECT_FALSE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
 }
 
-// One plays and may come in without a question, the other one waits for the user.
+// Two peers have the same name. One has a session and is always accepted, the other one waits for the user.
 TEST_F (DevicePage, isThatOfThePeerWhoIsAskedAbout)
 {
     auto& first = family.report (true, "Tablet", "192.168.1.20:5004", "a");
@@ -160,7 +160,8 @@ TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
     EXPECT_TRUE (window.shows ("Protocol: Network MIDI 2.0, RTP-MIDI"));
     choose ("Default (Tarv Network MIDI)", "RTP-MIDI", [] {});
     EXPECT_EQ (chosen(), "rtpmidi");
-    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); })); // The other row stands for it.
+    // Now the device is represented by the row of the other protocol.
+    EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty(); }));
     EXPECT_TRUE (window.list->getEntries()[0]->isCovered());
 
     window.openRow (2, 1);
@@ -240,7 +241,7 @@ TEST_F (DevicePage, renamesAMixer)
     mixer.markDeleted();
     EXPECT_TRUE (runUntil ([&] { return window.shows ("Unavailable"); }));
     EXPECT_EQ (window.field ("eUsername"), nullptr);
-    for (auto* pressed : { rename, ok }) // in that moment
+    for (auto* pressed : { rename, ok }) // clicks that were on their way when the device went
         pressed->triggerClick();
     support::runMessages();
 }

@@ -49,7 +49,7 @@ TEST_F (ConnectByAddress, leavesNothingOfAnAttemptThatIsCancelled)
 {
     tryAddress ("127.0.0.9:39999");
     ASSERT_TRUE (runUntil ([] { return hasHost ("127.0.0.9:39999"); }));
-    EXPECT_EQ (window.button ("OK"), nullptr); // It is disabled meanwhile.
+    EXPECT_EQ (window.button ("OK"), nullptr); // OK is disabled while the program waits for an answer.
     window.click ("Cancel");
     EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty() && ! hasHost ("127.0.0.9:39999"); }));
 }
@@ -60,7 +60,8 @@ TEST_F (ConnectByAddress, keepsAHostThatWasThereBefore)
     const Tarv::BNetAddress host (Tarv::BString ("127.0.0.8:39999"));
     directory->addUnicastHost (host);
     tryAddress ("127.0.0.8:39999");
-    EXPECT_TRUE (runUntil ([] { return DialogBoxW::closeDialogs ("failedIP"); })); // It says so.
+    // A box says that the host is known already.
+    EXPECT_TRUE (runUntil ([] { return DialogBoxW::closeDialogs ("failedIP"); }));
     window.click ("Cancel");
     EXPECT_TRUE (runUntil ([&] { return window.controller.isEmpty() && window.isStill(); }));
     EXPECT_TRUE (directory->removeUnicastHost (host));

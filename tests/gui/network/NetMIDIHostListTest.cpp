@@ -128,7 +128,7 @@ protected:
 
     ~DeviceList() override { settings->remove ("PreferredProtocol"); }
 
-    // The device "b" speaks the other protocol too.
+    // Makes the device "b" speak the other protocol, too.
     void addTwin()
     {
         otherSource->devices["b"] = source->devices["b"];
@@ -138,7 +138,7 @@ protected:
             each->find ("b")->peer = Tr::Peers::instance()->expect ("b");
     }
 
-    // From top to bottom.
+    // Returns the names of the rows in `parent`, from top to bottom.
     std::vector<std::string> shown (const juce::Component& parent) const
     {
         std::map<int, std::string> found;
@@ -172,7 +172,7 @@ protected:
     std::unique_ptr<TarvVerticalScrollbox> box;
     NetMIDIHostList* list;
     Source* source;
-    Source* otherSource; // has no devices
+    Source* otherSource; // has no devices before addTwin is called
 };
 
 } // namespace
@@ -266,7 +266,7 @@ TEST_F (DeviceList, hidesWhatIsSwipedAway)
     EXPECT_EQ (Tarv::ApplicationSettings::getInstance()->getString ("NetMIDI.HostList", "HiddenEntries"),
                R"(["test_net.Stage_Left"])");
 
-    // As after a restart.
+    // After a restart, the device is still hidden.
     list->stop();
     support::runMessages();
     EXPECT_THAT (list->getEntries(), IsEmpty());
@@ -301,7 +301,7 @@ TEST_F (DeviceList, hidesByKeyboardToo)
     EXPECT_FALSE (hide->isVisible());
     EXPECT_TRUE (row->hasKeyboardFocus (false));
 
-    // Tab leaves it as it was.
+    // If Tab takes the focus out of the row, its "Hide" button disappears.
     press (juce::KeyPress::leftKey);
     for (int i = 0; i < 5 && row->hasKeyboardFocus (true); ++i)
         press (juce::KeyPress::tabKey);
@@ -354,7 +354,8 @@ TEST_F (DeviceList, scrollsToWhoWaits)
     support::runMessages();
     EXPECT_TRUE (isInView());
 
-    // An alert about it comes soon after, above the devices. Others are shown.
+    // The alert about this device appears soon afterwards, above the rows. It must not scroll the row out of
+    // view. Later alerts are scrolled to.
     auto alert = std::make_unique<juce::Component>();
     alert->setSize (400, 100);
     list->addHeaderComponent (std::move (alert));

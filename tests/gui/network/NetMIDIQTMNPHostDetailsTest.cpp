@@ -47,7 +47,7 @@ protected:
         delete NetMIDISubPortPersistence::getExisting();
     }
 
-    // Connects, and opens the page.
+    // Connects a peer with these `capabilities`, and opens its page.
     RawPeer open (uint8_t capabilities)
     {
         auto peer = RawPeer::connectTo (serverPort);
@@ -58,7 +58,7 @@ protected:
         return peer;
     }
 
-    // Of the only row.
+    // Opens the page of the only row.
     void openPage()
     {
         EXPECT_TRUE (runUntil ([&] { return list->getEntries().size() == 1 && window->isStill(); }));
@@ -92,7 +92,8 @@ protected:
         return found;
     }
 
-    // Sooner or later: the page opens with what its row knows, and follows row and session.
+    // Waits for the text, because the page opens with what its row knows, and changes with the row and the
+    // session.
     bool shows (const juce::String& text)
     {
         return runUntil (
@@ -104,7 +105,7 @@ protected:
             });
     }
 
-    // "Keys closed", from top to bottom.
+    // Returns the texts of the rows from top to bottom, such as "Keys closed".
     std::vector<std::string> ports()
     {
         std::map<int, std::string> found;
@@ -147,7 +148,7 @@ TEST_F (PeerPage, opensAndClosesThePortsOfThePeer)
     offer (peer, { "Keys 10", "Keys 9" });
     ASSERT_TRUE (waitForPorts ({ "Keys 9 closed", "Keys 10 closed" }));
     for (const auto* label : parts<juce::Label>())
-        if (label->getText() == "Remote Direct MIDI") // A coloured row begins where the texts do.
+        if (label->getText() == "Remote Direct MIDI") // A coloured row begins where the texts begin.
             EXPECT_EQ (parts<NetMIDISubPortEntry>().front()->getX(), label->getX());
 
     flip ("Keys 9");
@@ -159,7 +160,7 @@ TEST_F (PeerPage, opensAndClosesThePortsOfThePeer)
     EXPECT_TRUE (waitForPorts ({ "Keys 9 open", "Keys 10 closed" }));
     window->keepPictures ("peer-ports");
 
-    // One that is open is expected back, the other one goes.
+    // A port that is open stays in the list and is wanted. The closed one disappears.
     offer (peer, {});
     EXPECT_TRUE (waitForPorts ({ "Keys 9 pending" }));
     window->keepPictures ("peer-remembered");
@@ -171,7 +172,7 @@ TEST_F (PeerPage, opensAndClosesThePortsOfThePeer)
     peer.close();
 }
 
-// The page is open before anybody answers there.
+// The page is open before a peer answers at the address.
 TEST_F (PeerPage, showsThePortsBehindAnAddress)
 {
     UDP_MIDI_Directory others ("Others");
@@ -223,8 +224,9 @@ TEST_F (PeerPage, followsThePeerWhenHeLeaves)
     EXPECT_TRUE (runUntil ([&] { return window->controller.isEmpty(); }));
 }
 
-// Rows and pages go while they are clicked, and the hub's threads tell of more. Nobody leaves before the
-// window has had a turn: on a busy computer they would take all its time.
+// Rows and pages disappear while they are clicked, and the hub's threads report further peers. Each stranger
+// stays until the window has handled events. Otherwise the strangers would take all of the window's time on a
+// busy computer.
 TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
 {
     std::atomic<bool> isOver{ false };
@@ -277,7 +279,7 @@ TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
     for (auto& stranger : strangers)
         stranger.join();
 
-    // Only those that were let in are left, as they may come back.
+    // Only the peers that were accepted are left, because they may return.
     const auto& rows = list->getEntries();
     EXPECT_TRUE (runUntil (
         [&]
@@ -320,7 +322,8 @@ TEST (SubPortRowState, tellsHowAPortStands)
     };
     EXPECT_EQ (std::string (lookOf ({ true, true, true, {} }).text), "deleted");
     EXPECT_FALSE (lookOf ({ false, true, false, {} }).canSwitch);
-    EXPECT_TRUE (lookOf ({ false, false, false, {} }).isOn); // The user can still take it back.
+    // The user can still switch off a port that is only remembered.
+    EXPECT_TRUE (lookOf ({ false, false, false, {} }).isOn);
     EXPECT_FALSE (look (State::disconnected, 0, 0).isOn);
     EXPECT_TRUE (look (State::disconnected, 3, 0).isPending);
     EXPECT_EQ (std::string (look (State::connected, 3, 1).text), "pending");

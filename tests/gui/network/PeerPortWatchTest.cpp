@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-// The user opens and closes a page while the peer sends lists, and leaves in the midst of it.
+// The user opens and closes a page while the peer sends lists. The session ends while a page is open.
 TEST (PeerPortWatch, hearsOfItsPeerOnly)
 {
     OpenServer server;

@@ -29,7 +29,7 @@ TEST_F (RtpMidiPage, tellsWhatTheSessionMeasures)
     EXPECT_TRUE (window.shows ("Lost packets: 0"));
     EXPECT_TRUE (window.shows ("Average Latency: 1.000ms"));
     wire.delay = 5;
-    wire.run (60000); // Nothing but the clocks.
+    wire.run (60000); // Only the packets that compare the clocks are sent.
     EXPECT_TRUE (support::runUntil ([&] { return window.shows ("Average Latency: 5.000ms"); }));
 
     client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});

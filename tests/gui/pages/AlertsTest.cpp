@@ -46,7 +46,7 @@ TEST (AlertLayout, neverSqueezesTheTextBesideButtons)
 {
     auto parts = oneLine ({ 80, 80, 80 });
     parts.textHeightAt = [] (int width) { return 15 * (300 / width + 1); };
-    for (const int width : { 300, 380 }) // There is no room beside them, or only for a narrow column.
+    for (const int width : { 300, 380 }) // There is no room beside the buttons, or only for a narrow column.
     {
         const auto box = AlertLayout::placeParts (width, {}, parts);
         EXPECT_EQ (box.text.width, width - 38);
@@ -159,7 +159,7 @@ TEST (AlertsGUI, followsTheAlertsAndIsNeverTooHigh)
     EXPECT_GT (page.view.getViewedComponent()->getHeight(), 150);
     EXPECT_THAT (support::faultsOfLayout (*page.view.getViewedComponent()), ElementsAre());
 
-    support::click (*page.button ("Close")); // of either
+    support::click (*page.button ("Close")); // closes either alert
     ASSERT_TRUE (runUntil ([&] { return page.ids().size() == 1; }));
     alerts.remove ("hint");
     alerts.remove ("question");

@@ -16,7 +16,7 @@ TEST (LogLines, showsMessagesByTheirLevel)
         int level;
         const char* text;
         bool verbose;
-        const char* line; // null: none
+        const char* line; // null: no line is shown
     } const cases[] = {
         { 0, "To all", false, "To all" },
         { 1, "No port", false, "ERROR: No port" },

@@ -109,7 +109,7 @@ TEST (LogWindowEditorComponent, goesOnToShowItsEnd)
 {
     Editor editor;
     const auto full = editor.view.getBounds();
-    editor.view.setSize (full.getWidth(), 0); // as long as nobody has opened the log
+    editor.view.setSize (full.getWidth(), 0); // as long as the log hasn't been opened
     for (int i = 0; i < 100; ++i)
         editor.view.appendLine ("line");
     ASSERT_TRUE (runUntil ([&] { return editor.countLines() == 100; }));

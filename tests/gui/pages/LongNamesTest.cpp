@@ -15,7 +15,7 @@ namespace Tr
 namespace
 {
 
-// Sixty ports and routes with names that are longer than a row is wide, one of them without a gap.
+// 60 ports and routes whose names are longer than a row is wide. Some of the names have no spaces.
 class LongNames : public VirtualPortsFixture
 {
 protected:
@@ -100,7 +100,7 @@ TEST_F (LongNames, fitOnEveryPage)
     }
 }
 
-// They differ in their last letters only.
+// The names differ in their last letters only.
 TEST_F (LongNames, canBeToldApartInNarrowLists)
 {
     juce::Component window;
@@ -118,7 +118,7 @@ TEST_F (LongNames, canBeToldApartInNarrowLists)
     }
 }
 
-// What follows an Arabic word stays behind it.
+// What follows an Arabic word is drawn to the right of it.
 TEST_F (LongNames, keepTheOrderOfTheirWords)
 {
     constexpr int width = 200, asWideAsTheWord = 25, firstRow = 20;

@@ -59,19 +59,19 @@ public:
         support::click (*button (text));
     }
 
-    // Into what has the keyboard.
+    // Types into the component that has the keyboard.
     void type (const std::string& letters)
     {
         for (const char letter : letters)
             getPeer()->handleKeyPress (juce::KeyPress (letter, {}, static_cast<juce::juce_wchar> (letter)));
     }
 
-    // No page slides and nothing fades.
+    // Whether no page slides and nothing fades.
     bool isStill() const { return ! juce::Desktop::getInstance().getAnimator().isAnimating(); }
 
     bool isOpen (const juce::String& id) const { return controller.isTopSubWindow (id); }
 
-    // Neither cut nor squeezed.
+    // Whether the text is neither cut off nor squeezed.
     static bool isWhole (const juce::Label& label)
     {
         const auto font = label.getFont();
@@ -80,7 +80,9 @@ public:
         return needed <= room || (label.getMinimumHorizontalScale() >= 1 && needed <= lines * room);
     }
 
-    // As wide as it is and as narrow as a window gets. JUCE's lists have rows outside of what they show.
+    // Stores pictures of the page at the window's present width, and at the smallest one that a window can
+    // have. Set `hasLists` if the page has lists of JUCE: they have rows outside of their visible part, which
+    // would count as faults.
     void keepPictures (const std::string& name, bool hasLists = false)
     {
         const int usual = getWidth();

@@ -26,7 +26,7 @@ protected:
         Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.ports")->setBool ("ShowAll", true);
     }
 
-    // 200 ports and 300 routes come and go.
+    // Adds and removes ports and routes at random. There are about 200 ports and up to 300 routes.
     void change (std::mt19937& random)
     {
         const auto pick = [&] (unsigned count) { return static_cast<int> (random() % count); };
@@ -80,7 +80,8 @@ TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)
             window.open (std::make_unique<MIDIRouterPanel>());
         else
             window.open (std::make_unique<VirtualMIDIPanel>());
-        // It slides in; the fading of rows never ends here.
+        // Gives the page time to slide in. isStill() would never be true, because there are always rows that
+        // fade.
         const auto opened = steady_clock::now();
         runUntil ([&] { return steady_clock::now() - opened > std::chrono::milliseconds (300); });
         for (const char* text : { "all", "all", "Edit" })
@@ -93,20 +94,20 @@ TEST_F (PagesUnderLoad, openEditAndCloseWithoutWaiting)
                                    });
         for (const char* text : { "Done", "+" })
             press (text);
-        while (! window.controller.isEmpty()) // Some pages go while ports are being deleted.
+        while (! window.controller.isEmpty()) // Some pages close while ports are being deleted.
             window.controller.popSubWindow();
         turn();
     }
     isEnding = true;
     changing.join();
 
-    // A page may have begun to delete ports just before it closed. Its timer comes first.
+    // A page may have begun to delete ports just before it closed. Its timer fires before this one.
     bool isOver = false;
     juce::Timer::callAfterDelay (100, [&] { isOver = true; });
     EXPECT_TRUE (runUntil ([&] { return isOver; }));
     std::printf ("The message thread was busy for %d ms at most.\n",
                  static_cast<int> (std::chrono::duration_cast<std::chrono::milliseconds> (longest).count()));
-    EXPECT_LT (longest, std::chrono::seconds (10)); // It takes half a second, and more on a busy computer.
+    EXPECT_LT (longest, std::chrono::seconds (10)); // It takes half a second, or more on a busy computer.
 }
 
 } // namespace Tr

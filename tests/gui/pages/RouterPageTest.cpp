@@ -99,7 +99,7 @@ TEST_F (RouterPage, showsAndSwitchesRoutes)
     support::click (part<TarvCheckBox> (*rowOf (toModule)));
     EXPECT_FALSE (toModule->hasFlag (MIDIRoute::disabled));
 
-    // The alert asks for this.
+    // The alert about such a route asks the user to switch it off and on.
     for (const bool isOn : { false, true })
     {
         support::click (part<TarvCheckBox> (*rowOf (toSynth)));
@@ -154,7 +154,7 @@ TEST_F (RouterPage, addsAndChangesRoutes)
     list (0).selectEntry (in ("Organ"));
     list (1).selectEntry (out ("Klangmodul Nummer 2 – hinten links"));
 
-    // Its cable comes loose: the route waits for it.
+    // The port is unplugged. The route can still be added, and waits for the port.
     const int row = list (0).getSelectedRow();
     unplug (true, "Organ");
     plug (true, "Drums");
@@ -164,7 +164,7 @@ TEST_F (RouterPage, addsAndChangesRoutes)
     ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505") && rows().size() == 4; }));
     EXPECT_EQ (router().getRoute (3)->getFrom(), in ("Organ"));
 
-    // One that was removed meanwhile is back after the change.
+    // A route that is removed while its page is open is back after "Done".
     ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
     support::click (part<BImageButton> (*rowOf (toSynth)));
     ASSERT_TRUE (runUntil ([&] { return window->isOpen ("506") && window->isStill(); }));

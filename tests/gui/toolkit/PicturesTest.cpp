@@ -24,7 +24,8 @@
 
 #include <gmock/gmock.h>
 
-// Shows every part of the toolkit, to be looked at and to find what is missing or out of place.
+// Draws every part of the toolkit. The pictures are stored for people to look at, and checked for parts that
+// are missing or out of place.
 
 using support::keepPictures;
 
@@ -63,7 +64,7 @@ struct ClickListener : TarvButtonPropertyComponent::Listener
     void buttonPropertyClicked (TarvButtonPropertyComponent*) override {}
 };
 
-// A page as the program has them, over a main window with its tile bar.
+// A main window with its tile bar, over which pages open.
 struct Window : juce::Component
 {
     explicit Window (int width, int height) : controller (*this)
@@ -199,7 +200,7 @@ TEST (Pictures, page)
     keepPictures (*window, "main");
 }
 
-// An open page looks then as one that is opened afterwards.
+// When the look of the desktop changes, an open page must look like one that is opened afterwards.
 TEST (Pictures, anOpenPageFollowsTheDesktop)
 {
     TarvLookAndFeel::setDarkMode (TarvLookAndFeel::automatic);

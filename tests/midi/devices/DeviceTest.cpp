@@ -17,7 +17,7 @@ using testing::ElementsAre;
 namespace
 {
 
-// Devices that are there as the test says. Their configuration is one text, which nobody lends.
+// Devices that are plugged in and out by the test. Their configuration is one text, which is never lent.
 class FakeKind : public DeviceManager
 {
 public:
@@ -51,7 +51,7 @@ private:
         }
 
     private:
-        // One thread at a time opens and closes it, and never what is open already.
+        // One thread at a time opens and closes the device. It never opens a direction that is open already.
         bool openImpl (uint32_t wanted) override
         {
             EXPECT_EQ (callers++, 0);
@@ -125,7 +125,7 @@ protected:
 
     static std::string state (const Device& device) { return toText (device.getState()).c_str(); }
 
-    // "name:state" of all that are not destroyed.
+    // Lists all devices that aren't destroyed, as "name:state".
     std::vector<std::string> list()
     {
         std::vector<std::string> all;
@@ -164,8 +164,9 @@ private:
 
 } // namespace
 
-// Steps: "A+1" is a request of A with that mode and "A-1" withdraws that direction; "fail" and "work" say how
-// openings end; "out" and "in" pull and put the plug. A "!" marks a request that is refused.
+// In `steps`, "A+1" is a request of A with that mode, and "A-1" withdraws that direction. "fail" and "work"
+// determine how openings end. "out" and "in" unplug the device and plug it in. "!" marks a request that is
+// refused.
 TEST_F (Devices, stateFollowsTheRequests)
 {
     struct Case
@@ -184,13 +185,13 @@ TEST_F (Devices, stateFollowsTheRequests)
              { both, "A+1 B+1 A-1", "input open,input open,input open" },
              { Device::hasInput, "A+1 A-1", "open,closed" },
              { Device::hasOutput, "A+0 A-1 A-2", "open,open,closed" },
-             // Unplugged while open, and back.
+             // Unplugged while open, and plugged in again.
              { both, "A+0 out in", "open,pending,open" },
              { both, "A+1 out in", "input open,pending (input),input open" },
              { both, "A+2 out A-2 in", "output open,pending (output),unplugged,closed" },
              { both, "A+0 out A-1 in", "open,pending,pending (output),output open" },
              { both, "A+1 out B+2! in", "input open,pending (input),pending (input),open" },
-             // Not there, or held by another program.
+             // Absent, or used by another program.
              { both, "out A+1! A+9 B+10 in", "unplugged,unplugged,pending (input),pending,open" },
              { both, "fail A+1! work B+2", "closed,closed,closed,open" },
              { both, "fail A+16 work A-0 A+1", "closed,pending,pending,closed,input open" },
@@ -248,9 +249,9 @@ TEST_F (Devices, aScanTellsDevicesOfOneNameApart)
     lamps->present.clear();
     lamps->listingFails = true;
     lamps->rescan (true);
-    EXPECT_EQ (state (device ("Y")), "closed"); // Who can't list them doesn't know that they are gone.
+    EXPECT_EQ (state (device ("Y")), "closed"); // if listing fails, it isn't known whether devices are gone
     lamps->listingFails = false;
-    lamps->rescan (false); // too soon
+    lamps->rescan (false); // too soon after the last time
     EXPECT_EQ (state (device ("Y")), "closed");
 }
 
@@ -305,7 +306,7 @@ TEST_F (Devices, anAliasMovesItsRequestsAndConfiguration)
     EXPECT_EQ (state (device ("X")), "closed");
     EXPECT_EQ (state (device ("Y")), "input open");
 
-    EXPECT_TRUE (main.assignAlias ("Z")); // which isn't there yet
+    EXPECT_TRUE (main.assignAlias ("Z")); // it doesn't exist yet
     EXPECT_EQ (state (main), "unplugged");
     EXPECT_FALSE (main.setTarget (&alias ("Other")));
     EXPECT_FALSE (device ("X").assignAlias ("Y"));
@@ -377,7 +378,7 @@ TEST_F (Devices, configurationsAreSavedAndLoaded)
 
     for (auto* each : lamps->getDevices())
         each->setFlag (Device::configIsSaved, true);
-    stored = lamps->saveAliasConfig(); // Y is as at first: it was not in there.
+    stored = lamps->saveAliasConfig(); // Y has its default, because `stored` didn't contain it
     EXPECT_EQ (stored.getString ("0"), "<Config Device=\"X\" Colour=\"red\"/>");
     EXPECT_EQ (stored.getString ("1"), "<Config Alias=\"Main\" Colour=\"blue\"/>");
     EXPECT_FALSE (stored.hasKey ("2"));

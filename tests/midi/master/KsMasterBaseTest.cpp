@@ -54,7 +54,7 @@ TEST (KsMasterBase, CallsTheNewestListenerFirst)
     master->start();
     EXPECT_EQ (events.size(), 3u);
 
-    // The end of a master is the end of its listeners, and nobody joins before there is another.
+    // The listeners of a master are removed with it. None can be added before there is another master.
     master.reset();
     Listener late (events, "late");
     master = std::make_unique<TestMaster>();

@@ -20,7 +20,7 @@ protected:
         family.setAutoAliasPrefix ("Net");
     }
 
-    // The automatic aliases that have a port: "IN Net 1=Organ".
+    // Lists the automatic aliases that have a port: "IN Net 1=Organ".
     std::vector<std::string> list()
     {
         std::vector<std::string> found;
@@ -39,7 +39,7 @@ protected:
 TEST_F (AutoAliasesTest, NumberTheDevicesOfAFamily)
 {
     manager.refreshDeviceList();
-    EXPECT_THAT (list(), IsEmpty()); // They are off at first.
+    EXPECT_THAT (list(), IsEmpty()); // they are off by default
 
     family.enableAutoAliases (false);
     manager.refreshDeviceList();

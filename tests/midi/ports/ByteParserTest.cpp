@@ -14,7 +14,7 @@ namespace
 
 using Bytes = std::vector<uint8_t>;
 
-// "F0 1 F7" as bytes.
+// Converts a text such as "F0 1 F7" to bytes.
 Bytes toBytes (const std::string& text)
 {
     Bytes bytes;
@@ -24,7 +24,7 @@ Bytes toBytes (const std::string& text)
     return bytes;
 }
 
-// Texts between the bars of "90 3C 40 | F8".
+// Converts a text such as "90 3C 40 | F8" to messages.
 std::vector<Bytes> toRow (const std::string& text)
 {
     std::vector<Bytes> row;
@@ -65,7 +65,7 @@ TEST (ByteParser, MakesWholeMessagesOrNone)
         { "90 3C 40 F1 5 3C 40", "90 3C 40 | F1 5", "90 3C 40 | F1 5" },
         { "F2 1 2 3 F4 F9", "F2 1 2 | F4 | F9", "F2 1 2 | F4 | F9" },
 
-        // What has lost something
+        // Messages with missing bytes
         { "3C 40 90 3C F7 B0 7 1", "B0 7 1", "B0 7 1" },
         { "90 3C B0 7 1", "B0 7 1", "B0 7 1" },
         { "F7 | 1 2 F7 90 1 2", "90 1 2", "90 1 2" },
@@ -92,7 +92,7 @@ TEST (ByteParser, MakesWholeMessagesOrNone)
     }
 }
 
-// However the bytes of a line are cut.
+// The bytes of a line may be cut anywhere.
 TEST (ByteParser, ALineHasNoBorders)
 {
     const auto bytes = toBytes ("90 3C 40 3C 0 F0 1 2 F8 3 F7 C0 5 6 F0 7 80 1 2 F2 1 2 9");

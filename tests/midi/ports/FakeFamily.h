@@ -20,8 +20,8 @@ namespace Tr
 
 using Bytes = std::vector<uint8_t>;
 
-// A family of ports that exist as the test says. Ports that are plugged in have their name as identifier,
-// unless another is given.
+// A family whose ports are plugged in and out by the test. The identifier of a port is its name, unless
+// another one is given.
 class FakeFamily : public MidiDeviceFactory
 {
 public:
@@ -58,7 +58,7 @@ public:
 
     int countAttempts() const { return attempts; }
 
-    // What the device behind an input sends. False when the port isn't open.
+    // Delivers what the device behind an input sends. Returns false if the port isn't open.
     bool receive (const std::string& name, const Bytes& bytes)
     {
         const auto port = findOpen (true, name);
@@ -68,21 +68,22 @@ public:
         return true;
     }
 
-    // What the device behind an output got since the last call.
+    // Returns what the device behind an output has received since the last call.
     std::vector<Bytes> takeSent (const std::string& name)
     {
         const Lock hold (portLock);
         return std::exchange (sent[name], {});
     }
 
-    // Called for every sent message instead of keeping it. As a port, it sends nothing back.
+    // If this is set, it is called for each sent message, which isn't stored then. As a real port, it sends
+    // nothing back.
     std::function<void (const MIDIMessage&)> onSend;
 
-    std::function<void()> onClose; // Called while a port closes.
+    std::function<void()> onClose; // called while a port closes
 
     bool isOpen (bool isInput, const std::string& name) { return findOpen (isInput, name) != nullptr; }
 
-    // Ends an opening that was under way, or loses an open port.
+    // Ends an opening that is under way. `lose` closes an open port unexpectedly.
     void finishOpen (bool isInput, const std::string& name, bool success, const char* errorText = "")
     {
         if (const auto port = find (isInput, name))
@@ -112,7 +113,7 @@ public:
         return std::make_unique<Output> (*this, descriptor);
     }
 
-    // What a port was called while another program had it: "old " and its name.
+    // While another program uses a port, the port is called "old " and its usual name.
     Tarv::BString findByFormerName (bool isInput, const Tarv::BString& name) override
     {
         const Lock hold (portLock);

@@ -7,7 +7,7 @@
 namespace Tr
 {
 
-// What comes in at the ports of this computer, as "90 3C 40".
+// Records the messages that arrive at the ports of this computer: "90 3C 40".
 class HeardMessages : public MIDIMessageListener
 {
 public:

@@ -16,7 +16,7 @@ namespace Tr
 
 using support::waitFor;
 
-// What a MidiManagerDeviceControlListener hears, as texts: "opened IN 0".
+// Records what a MidiManagerDeviceControlListener is told: "opened IN 0".
 class ControlRecorder : public MidiManagerDeviceControlListener
 {
 public:
@@ -90,7 +90,7 @@ protected:
         return router().getRoute (router().addRoute (from, to));
     }
 
-    // Plugs a port in or out and lets the manager see it.
+    // Plugs a port in or out, and has the manager refresh its list.
     void plug (bool isInput, const std::string& name, const std::string& id = {})
     {
         family.plug (isInput, name, id);

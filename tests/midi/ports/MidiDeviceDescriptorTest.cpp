@@ -63,7 +63,7 @@ TEST (MidiDeviceDescriptor, DisplayNamesAreUniqueAndSorted)
     }
 }
 
-// Equal keyboards come and go, each known by its identifier.
+// Equal keyboards come and go. Each has its own identifier.
 TEST (MidiDeviceDescriptor, APortKeepsItsNumberWhileOthersComeAndGo)
 {
     const struct
@@ -163,7 +163,7 @@ TEST (MidiDeviceDescriptor, NamesTheTwoPortsOfADeviceAlike)
     EXPECT_EQ (makeAliasDisplayName (nullptr, nullptr), "");
 }
 
-// Others may still read one when the program ends.
+// Other threads may still read a descriptor when the program ends.
 TEST (MidiDeviceDescriptor, KnowsTheCodeOfItsFamilyWhenThatHasGone)
 {
     auto family = std::make_unique<FakeFamily> (0x444E4332);

@@ -68,7 +68,7 @@ public:
     MidiInputBase& input;
     std::vector<Bytes> messages;
     std::vector<int64_t> times;
-    std::atomic<size_t> count{ 0 }; // for other threads
+    std::atomic<size_t> count{ 0 }; // read by other threads
     std::function<void (const Bytes&)> reaction;
 };
 
@@ -114,19 +114,19 @@ TEST (MidiInputBase, EndsItsNotesWhenItCloses)
     Recorder recorder (input);
     input.deliver ({ 0x90, 0x3C, 0x40, 0xF0, 1 });
     input.close();
-    EXPECT_FALSE (input.inject (noteOn)); // From a thread that found it open.
+    EXPECT_FALSE (input.inject (noteOn)); // from a thread that found the port open
     input.open();
     input.deliver ({ 2, 0xF7 });
     EXPECT_THAT (recorder.messages, ElementsAre (noteOn, noteOff, end));
 
-    // Also when a message closes the port that delivers it.
+    // The same happens when a message closes the port that delivers it.
     recorder.messages.clear();
     recorder.reaction = [&] (const Bytes&) { input.close(); };
     input.deliver ({ 0x90, 0x3C, 0x40, 0x3E, 0x40 });
     EXPECT_THAT (recorder.messages, ElementsAre (noteOn, noteOff, end));
 }
 
-// After a silence of the network all that was played meanwhile comes at once.
+// After an interruption of the network, everything that was played meanwhile arrives at once.
 TEST (MidiInputBase, LeavesOutNotesThatAreOver)
 {
     TestInput input;
@@ -140,21 +140,22 @@ TEST (MidiInputBase, LeavesOutNotesThatAreOver)
                                  Bytes{ 0x92, 1, 1 }, Bytes{ 0xB2, 123, 0 }, // ended with all others
                                  sysEx, noteOn, otherOn })
         input.deliver (message);
-    input.catchUp(); // Something that was missing has come.
+    input.catchUp(); // missing data has arrived
     input.deliver (Bytes{ 0x81, 0x3C, 0 });
-    ASSERT_TRUE (support::waitFor ([&] { return recorder.count.load() == 6; })); // The last comes on a timer.
+    // A timer delivers the last message.
+    ASSERT_TRUE (support::waitFor ([&] { return recorder.count.load() == 6; }));
     EXPECT_THAT (recorder.messages,
                  ElementsAre (noteOn, noteOff, controller, Bytes{ 0xB2, 123, 0 }, sysEx, noteOn));
     input.deliver (otherOn);
     EXPECT_EQ (recorder.messages.back(), otherOn);
 
-    // Struck again while it was still on, it ends.
+    // If a note is struck again while it is on, it can end.
     input.catchUp();
     input.deliver (otherOn);
     input.deliver (Bytes{ 0x81, 0x3C, 0 });
     EXPECT_EQ (recorder.messages.back(), (Bytes{ 0x81, 0x3C, 0 }));
 
-    // What waits when the port closes never begins.
+    // If the port closes, waiting notes never begin.
     input.deliver (otherOn);
     input.close();
     input.open();

@@ -13,7 +13,7 @@ thread_local int allocations = 0;
 
 }
 
-// Not inlined: the compiler would complain about free() for what `new` gave.
+// Not inlined, because the compiler would complain about free() for memory from `new`.
 [[gnu::noinline]] void* operator new (size_t size)
 {
     ++allocations;
@@ -52,7 +52,7 @@ TEST_F (ManagerFixture, AShortMessageAllocatesNothing)
     family.onSend = [&] (const MIDIMessage&) { ++sent; };
     auto input = std::static_pointer_cast<MidiInputBase> (family.find (true, "Keys"));
     const Bytes note{ 0x90, 60, 100 };
-    input->deliver (note.data(), 3, 0); // The outputs get to know the player.
+    input->deliver (note.data(), 3, 0); // the outputs store the player now
     sent = 0;
 
     const auto before = allocations;

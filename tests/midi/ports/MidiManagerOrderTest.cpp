@@ -45,7 +45,7 @@ protected:
             held[static_cast<size_t> (keyboard)][static_cast<size_t> (note)] = isOn;
     }
 
-    // Anything that players, users and cables do.
+    // Does something that players, users or cables may do, chosen at random.
     void doSomething()
     {
         const bool isInput = draw (2) == 0;
@@ -101,7 +101,7 @@ protected:
         held = {};
     }
 
-    // Whether exactly those ports are open that are there and somebody needs.
+    // Whether exactly those ports are open that are present and requested.
     bool arePortsRight()
     {
         for (const bool isInput : { true, false })
@@ -136,8 +136,8 @@ protected:
     std::array<HeldNotes, number> sounding; // at the synths
 };
 
-// Whatever happened before, in any order: once it is over, all ports that are needed are open, and when
-// nobody holds a key any more, no synth sounds.
+// Anything happens, in any order. After that, all requested ports must be open. When all keys are released,
+// no synth may sound.
 TEST_F (MidiManagerOrderTest, ComesBackAfterAnything)
 {
     const auto seed = std::random_device{}();

@@ -18,7 +18,7 @@ protected:
 
     MidiManagerDev& entry (int index, bool isInput = true) { return *manager.getDevice (index, isInput); }
 
-    // Display names of the ports that are there.
+    // Lists the display names of the present ports.
     std::vector<std::string> present (bool isInput)
     {
         std::vector<std::string> names;
@@ -82,7 +82,7 @@ TEST_F (MidiManagerRefreshTest, OfTwoEqualKeyboardsTheOtherOneKeepsItsPart)
     EXPECT_TRUE (entry (0).getState()->isOpen() && entry (1).getState()->isOpen());
 }
 
-// Another device with the name of one that has gone is another port.
+// If another device gets the name of one that has gone, it is a different port.
 TEST_F (MidiManagerRefreshTest, ANameMayPassToAnotherDevice)
 {
     manager.setStopped (false);
@@ -99,7 +99,7 @@ TEST_F (MidiManagerRefreshTest, ANameMayPassToAnotherDevice)
     EXPECT_THAT (family.takeSent ("Synth"), ElementsAre (Bytes{ 0x90, 60, 100 }, Bytes{ 0x80, 60, 64 }));
 }
 
-// Its family may go while another thread closes the old port.
+// A family may be destroyed while another thread closes its old port.
 TEST_F (MidiManagerRefreshTest, AFamilyStaysUntilItsLastPortHasClosed)
 {
     auto leaving = std::make_unique<FakeFamily> (0x444E4332);
@@ -111,7 +111,7 @@ TEST_F (MidiManagerRefreshTest, AFamilyStaysUntilItsLastPortHasClosed)
     plug (true, "Keys", "1");
     ASSERT_TRUE (leaving->isOpen (true, "Guest") && family.isOpen (true, "Keys"));
 
-    // The old "Guest" closes after the old "Keys": when its family has gone, or is waited for.
+    // The old "Guest" closes after the old "Keys". By then, its family has gone, or waits for this port.
     std::atomic<bool> isClosing{ false }, isGone{ false };
     family.onClose = [&]
     {
@@ -141,12 +141,12 @@ TEST_F (MidiManagerRefreshTest, TwoFamiliesWithOnePortName)
     EXPECT_THAT (present (true), ElementsAre ("Net 1", "Net 1"));
     EXPECT_EQ (entry (1).typeCode(), second.typeCode());
 
-    // The name means the port that is there.
+    // The name means the port that is present.
     unplug (true, "Net 1");
     EXPECT_EQ (manager.getDevice (0, true), nullptr);
     EXPECT_EQ (in ("Net 1")->getPort(), &entry (1));
 
-    // One that comes later takes over the entry of one that has gone.
+    // A port that comes later takes over the entry of one that has gone.
     plug (true, "Net 2");
     unplug (true, "Net 2");
     const auto index = manager.findDeviceIndex ("Net 2", true);
@@ -167,7 +167,7 @@ TEST_F (MidiManagerRefreshTest, ARefreshFromInsideAListenerLosesNothing)
             {
                 first = false;
                 family->plug (true, "Second");
-                EXPECT_FALSE (manager.refreshDeviceList()); // another one follows
+                EXPECT_FALSE (manager.refreshDeviceList()); // another refresh follows
             }
         }
 
@@ -194,13 +194,13 @@ TEST_F (MidiManagerRefreshTest, AFamilyThatLeavesTakesItsPortsAlong)
         FakeFamily guest (0x54534547);
         manager.addFactory (&guest);
         guest.plug (true, "Keys");
-        EXPECT_NE (manager.getDevice (0, true), nullptr); // a new family is listed at the next question
+        EXPECT_NE (manager.getDevice (0, true), nullptr); // a new family is listed at the next call
         EXPECT_TRUE (guest.isOpen (true, "Keys"));
     }
     EXPECT_FALSE (entry (0).isPresent());
     EXPECT_EQ (entry (0).getState()->port, nullptr);
 
-    // Its port may come back in another family.
+    // The port may come back in another family.
     plug (true, "Keys");
     EXPECT_TRUE (family.isOpen (true, "Keys"));
     EXPECT_EQ (manager.countDevices (true), 1);

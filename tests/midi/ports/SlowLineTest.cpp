@@ -20,7 +20,7 @@ struct Line
         return fate;
     }
 
-    // So much that it is full, of another channel than the cases use.
+    // Fills the line with messages on a channel that the cases don't use.
     void fill()
     {
         for (int i = 0; i < 4096 / 3 + 1; ++i)
@@ -129,7 +129,7 @@ TEST (SlowLine, oneThatIsFullGetsTheLastOfEachValueAndAllEndsOfNotes)
 TEST (SlowLine, oneWithRoomGetsAllButTheClock)
 {
     Line line;
-    line.waiting.push_back ({ Message (30000, 0xF0), 0, {} }); // Long ones don't count.
+    line.waiting.push_back ({ Message (30000, 0xF0), 0, {} }); // long messages don't count
     for (const auto& [message, fate] : std::initializer_list<std::pair<Message, Fate>>{
              { { 0x90, 60, 1 }, Fate::waits },
              { { 0x80, 60, 1 }, Fate::waits },

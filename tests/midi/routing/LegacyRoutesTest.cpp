@@ -25,7 +25,7 @@ protected:
             settings.removeSection (name);
     }
 
-    // As the master's start brings them back.
+    // Restores the stored routes as the master's start does, and returns their number.
     int countStored()
     {
         EXPECT_EQ (Tr::MIDIRouter::instance()->countActiveRoutes(), 0);
@@ -56,7 +56,7 @@ TEST_F (LegacyRoutes, joinThoseOfToday)
     EXPECT_EQ (settings.findSection ("MIDI.routes"), nullptr);
     EXPECT_THAT (log.take(), Contains (HasSubstr ("2 legacy MIDI Routes have been imported")));
 
-    // Once.
+    // The import happens only once.
     Tr::importLegacyRoutes ("MIDI.routesets", "CurrentOutsideProject");
     EXPECT_EQ (countStored(), 3);
 }

@@ -30,7 +30,7 @@ protected:
         return result;
     }
 
-    // As after a new start of the program.
+    // Deletes the managers, as if the program had been restarted.
     static void forgetAliases()
     {
         delete MidiManager::getExisting();
@@ -47,7 +47,7 @@ TEST_F (AliasStorageTest, SettingsHoldWhatTheUserAssigned)
     file.getSection (section)->setString ("Device4", "1:old");
 
     aliases().createAlias ("Keys", "USB MIDI: Keys", MIDIAlias::input);
-    aliases().createAlias ("Piano", "piano", MIDIAlias::input); // the port's own
+    aliases().createAlias ("Piano", "piano", MIDIAlias::input); // the port's own alias
     aliases().createAlias ("Unassigned", "", MIDIAlias::output);
     aliases().createAlias ("Quiet", "(none persistent)", MIDIAlias::output);
     aliases().createAlias ("Two\r\n[Lines]", "USB\nSynth", MIDIAlias::output);
@@ -86,14 +86,14 @@ TEST_F (AliasStorageTest, SettingsHoldNothingOfPortsAndProjects)
     EXPECT_EQ (file.getString (section, "Name2"), "Pad");
     EXPECT_FALSE (file.getSection (section)->has ("Name3"));
 
-    // The next start opens the project again.
+    // The next run opens the project again.
     forgetAliases();
     aliases().loadSettings (file);
     openProject();
     EXPECT_EQ (out ("Lead")->getDevice(), "Old Synth");
     EXPECT_EQ (out ("Pad")->getDevice(), "") << "The user has overruled the project.";
 
-    // Other settings are loaded meanwhile. They don't name all that was there.
+    // Meanwhile, other settings are loaded, which don't contain all aliases.
     file.getSection (section)->setString ("Device0", "2:Piano");
     file.getSection (section)->remove ("Name1");
     aliases().createAlias ("Last Output", "MPK", MIDIAlias::output);
@@ -121,7 +121,7 @@ TEST_F (AliasStorageTest, SettingsWithoutADirectionAreDropped)
     EXPECT_THAT (describeAll(), ElementsAre ("MIDIAlias OUT \"5\" --> \"Port\""));
 }
 
-// Older versions stored the names of ports as they came. Now all ports have theirs in UTF-8.
+// Older versions stored the names of ports without converting them. Now all names are in UTF-8.
 TEST_F (AliasStorageTest, SettingsMayBeInLatin1)
 {
     Tarv::ApplicationSettings file;

@@ -81,10 +81,10 @@ TEST_F (MIDIAliasManagerTest, FindsAliasesByPartOfTheName)
     for (const auto& [name, userAliasesOnly, found] :
          std::vector<Case>{ { "synth", false, "Synth" }, // the whole name wins
                             { "Synth B", false, "Synth Bass" },
-                            { "Key", false, nullptr }, // two begin with it
+                            { "Key", false, nullptr }, // two names begin with it
                             { "keyboard 2", false, "Keyboard 2" },
-                            { "o", false, "Organ" }, // its beginning, though others contain it
-                            { "o", true, nullptr },  // the names of ports left out
+                            { "o", false, "Organ" }, // begins with it, while others only contain it
+                            { "o", true, nullptr },  // the names of ports don't count
                             { "piano", false, "Grand Piano" },
                             { "a", false, nullptr },
                             { "", false, nullptr } })
@@ -114,7 +114,7 @@ TEST_F (MIDIAliasManagerTest, TellsChangesOnceAndInOrder)
     }
     EXPECT_THAT (recorder.take(), ElementsAre ("changed Keys", "added Bass", "changed Bass", "list"));
 
-    // An alias made by a listener is told too.
+    // If a listener creates an alias, that is reported too.
     struct Maker : MIDIAliasManager::Listener
     {
         void aliasAdded (MIDIAlias*) override { out ("Late"); }
@@ -209,7 +209,8 @@ TEST_F (MIDIAliasManagerTest, WhatTheUserSaidOutlastsPortsAndProjects)
     aliases().endLoans();
     EXPECT_EQ (leadsTo(), "MPK");
 
-    // What he says while it is lent is his, be it what he had said before.
+    // If the user assigns a port during the loan, that is the user's choice, even if it is the same port as
+    // before.
     lend ("Old Synth");
     EXPECT_TRUE (aliases().assignDevice (*synth, "MPK"));
     EXPECT_EQ (leadsTo(), "MPK");
@@ -217,14 +218,15 @@ TEST_F (MIDIAliasManagerTest, WhatTheUserSaidOutlastsPortsAndProjects)
     EXPECT_EQ (leadsTo(), "MPK");
     lend ("Old Synth", "other.tksp");
     EXPECT_EQ (synth->getDevice(), "Old Synth");
-    EXPECT_TRUE (aliases().assignDevice (*synth, "synth")); // takes back what it stood for
+    EXPECT_TRUE (aliases().assignDevice (*synth, "synth")); // back to its own port
     aliases().endLoans();
     EXPECT_EQ (synth->getPort(), nullptr);
     plug (false, "Synth");
     EXPECT_EQ (leadsTo(), "Synth");
 }
 
-// A device has another name while another program has it. So the alias follows, and the loan stays one.
+// While another program uses a device, the device has another name. The alias follows it, and a loan stays a
+// loan.
 TEST_F (MIDIAliasManagerTest, LoansFollowTheirDevice)
 {
     manager.setStopped (false);
@@ -268,7 +270,7 @@ TEST_F (MIDIAliasManagerTest, MatchesInputsAndOutputsOfOneDevice)
 
     EXPECT_TRUE (in ("Stage In 2")->matches (*out ("stage out 2")));
     EXPECT_FALSE (in ("Stage In 2")->matches (*out ("Stage Out 3")));
-    EXPECT_FALSE (in ("Stage")->matches (*out ("Drums"))); // a name against a port
+    EXPECT_FALSE (in ("Stage")->matches (*out ("Drums"))); // a mere name, and a name with a port
     EXPECT_EQ (manager.findMatchingAlias (in ("Drums")), out ("Drums"));
 }
 
@@ -289,7 +291,7 @@ TEST_F (MIDIAliasManagerTest, CountsRequestersOnce)
         EXPECT_EQ (keys->countRequesters(), 2);
         recorder.take();
     }
-    // A requester withdraws at its end.
+    // A requester withdraws its requests when it is destroyed.
     EXPECT_EQ (keys->countRequesters(), 1);
     EXPECT_EQ (keys->countPassiveRequesters(), 0);
     EXPECT_THAT (recorder.take(), ElementsAre ("list"));

@@ -22,7 +22,7 @@ using Keys = std::vector<std::pair<const char*, const char*>>;
 class RouteStorageTest : public ManagerFixture
 {
 protected:
-    // The routes that there are now, without their numbers.
+    // Lists the existing routes, without their numbers.
     static std::vector<std::string> describeAll()
     {
         std::vector<std::string> result;
@@ -121,7 +121,7 @@ TEST_F (RouteStorageTest, TellsWhatIsWrongWithADefinition)
     EXPECT_THAT (read ("[]"), ElementsAre ("1 invalid route definition."));
 }
 
-// A port that the old and the new routes use stays open.
+// If both the old and the new routes use a port, it stays open.
 TEST_F (RouteStorageTest, LoadingClosesNoPortThatIsStillUsed)
 {
     manager.setStopped (false);

@@ -39,7 +39,7 @@ protected:
         int count = 0;
     };
 
-    // "A>B": from the output named A to that named B.
+    // "A>B" is a route from the output "A" to the output "B".
     static MIDIAlias* end (char name)
     {
         const char text[] = { name, 0 };
@@ -63,7 +63,7 @@ TEST_F (MIDIRouterTest, MarksRoutesThatCloseALoop)
 {
     struct Case
     {
-        std::vector<const char*> routes; // "-" stands before one that is disabled, "/" before one removed
+        std::vector<const char*> routes; // "-": the route is disabled, "/": it is removed
         std::vector<std::string> marked;
     };
 
@@ -100,7 +100,7 @@ TEST_F (MIDIRouterTest, AllAliasesOfAPortAreOneInALoop)
     auto* toPort = connect (mine, out ("Piano"));
     EXPECT_TRUE (toPort->hasFlag (MIDIRoute::feedback));
 
-    // The search follows when an alias gets another port.
+    // When an alias gets another port, loops are searched for again.
     aliases().assignDevice (*mine, "Organ");
     EXPECT_FALSE (toPort->hasFlag (MIDIRoute::feedback));
     auto* back = connect (out ("Piano"), out ("Strings"));
@@ -222,11 +222,11 @@ TEST_F (MIDIRouterTest, FollowsRoutesOverAnyNumberOfPorts)
     EXPECT_TRUE (router().isRouted (end ('A'), end ('D')));
     EXPECT_TRUE (router().isRouted (end ('D'), end ('D')));
     EXPECT_FALSE (router().isRouted (end ('D'), end ('A')));
-    EXPECT_TRUE (router().isRouted (end ('C'), end ('A'))); // closes a loop, but is there
+    EXPECT_TRUE (router().isRouted (end ('C'), end ('A'))); // closes a loop, but exists
     EXPECT_FALSE (router().isRouted (end ('C'), end ('B')));
     EXPECT_FALSE (router().isRouted (end ('A'), nullptr));
 
-    // Inside an update loops may be unmarked.
+    // During an update, loops may be unmarked.
     const MIDIRouter::Update update;
     router().changeRoute (router().getRoute (2), end ('C'), end ('B'));
     EXPECT_FALSE (router().isRouted (end ('A'), end ('D')));
@@ -281,7 +281,7 @@ TEST_F (MIDIRouterTest, RoutesOfAnAliasThatLostItsDirectionGo)
     EXPECT_TRUE (route->hasFlag (MIDIRoute::deleted));
 }
 
-// With the thread sanitizer. Every change of one thread must survive those of the others.
+// For the thread sanitizer. Each change of one thread must survive those of the others.
 TEST_F (MIDIRouterTest, ManyThreadsChangeRoutes)
 {
     manager.setStopped (false);

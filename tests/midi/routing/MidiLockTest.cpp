@@ -25,7 +25,7 @@ TEST (MidiLock, WhatComesUpInsideIsDoneWithoutTheLock)
     {
         const MidiLock outer;
         note ('b');
-        [&] // clang takes a second scope in one function for a mistake.
+        [&] // clang reports a second scope in the same function as a mistake
         {
             const MidiLock inner;
             note ('c');

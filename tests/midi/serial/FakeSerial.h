@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-// Stands in for the serial ports of the platform layer, in a test that links it: the ports that are there and
-// how their lines behave are as the test says.
+// Replaces the serial ports of the platform layer in a test that links it. The test determines which ports
+// exist, and how their lines behave.
 struct FakeSerial
 {
     using Open = platform::SerialLine::OpenResult;
@@ -25,17 +25,17 @@ struct FakeSerial
     }
 
     std::vector<platform::SerialPortEntry> ports;
-    std::deque<Open> openings; // the next results; ok when there are none
+    std::deque<Open> openings; // the next results; `ok` if there are none
     Configure configuring = Configure::ok;
     std::atomic<bool> hasDtr{ true };
-    std::atomic<int> readErrors{ 0 }; // so many next reads fail; then nothing comes
+    std::atomic<int> readErrors{ 0 }; // the number of next reads that fail; after them, no data arrives
     std::atomic<int> opened{ 0 };
-    std::atomic<int> baudRate{ 0 }; // of the last one
+    std::atomic<int> baudRate{ 0 }; // as it was set last
 
-    // Until then the line is full, and sends a byte each millisecond.
+    // Until then, the line is full and sends one byte per ms.
     std::atomic<std::chrono::steady_clock::time_point> fullUntil{};
-    std::atomic<bool> tellsWaiting{ true }; // Not every driver does.
-    std::string written;                    // Read it once the port is closed.
+    std::atomic<bool> tellsWaiting{ true }; // whether the driver reports what waits; not every driver does
+    std::string written;                    // read it after the port has closed
 
     int waiting() const
     {

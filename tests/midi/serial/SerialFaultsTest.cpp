@@ -21,7 +21,7 @@ class SerialFaults : public testing::Test
 protected:
     SerialFaults() { port.setConfig ({ 31250, 8, 0, 0, 512 }); }
 
-    // What a command line leaves, and what is logged.
+    // Executes commands. Returns the words that are left, and what is logged.
     std::string run (std::initializer_list<const char*> words)
     {
         Tarv::BStringList arguments;
@@ -99,7 +99,7 @@ TEST_F (SerialFaults, openingSaysWhatIsWrong)
     }
 }
 
-// The system still has a second of a long SysEx when the port closes.
+// When the port closes, the system still has a part of a long SysEx, which takes a second.
 TEST_F (SerialFaults, aClosingPortEndsItsNotesBehindALongSysEx)
 {
     const std::string bank (60000, '\x11'), end = "\x80\x3C\x40";
@@ -151,7 +151,7 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
     EXPECT_EQ (run ({ "/assignserialalias", "Synth", "COM2" }), saved ("Device does not exist: COM2"));
     EXPECT_EQ (run ({ "-assignSerialAlias", "Piano", "(none)" }),
                saved ("Serial Port Alias (assignable) does not exist: Piano"));
-    EXPECT_EQ (run ({ "-assignSerialAlias", "Synth 2", "/dev/ttyS0" }), save); // makes it
+    EXPECT_EQ (run ({ "-assignSerialAlias", "Synth 2", "/dev/ttyS0" }), save); // creates it
     ASSERT_NE (ports->findDevice ("Synth 2", false, true), nullptr);
     EXPECT_EQ (ports.alias ("Synth 2").resolve(), &port);
     EXPECT_EQ (device(), "COM1");
@@ -178,7 +178,8 @@ TEST_F (SerialFaults, commandsDoWhatTheySay)
                "|1 The setSerialPortBaudrate command requires a serial port name as first parameter" + usage);
     EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM123", "9600" }),
                "|1 The setSerialPortBaudrate(COM123, 9600) command failed");
-    for (const std::string rate : { "0", "-5" }) // It would be stored, and the port never open again.
+    // If such a rate were stored, the port would never open again.
+    for (const std::string rate : { "0", "-5" })
         EXPECT_EQ (run ({ "-setSerialPortBaudrate", "COM1", rate.c_str() }),
                    "|1 The setSerialPortBaudrate(COM1, " + rate + ") command failed");
     EXPECT_EQ (port.getConfig().baudRate, 38400);
@@ -228,7 +229,7 @@ TEST_F (SerialFaults, settingsKeepTheLinesOfPorts)
     ports.port ("com10").setConfig ({ 600, 8, 0, 0, 512 });
     ports->loadAliasConfig (stored);
     EXPECT_EQ (ports.alias ("Synth").getConfig(), (SerialConfig{ 300, 7, 2, 0, 512 }));
-    EXPECT_EQ (ports.port ("com10").getConfig(), SerialConfig()); // The settings don't name it.
+    EXPECT_EQ (ports.port ("com10").getConfig(), SerialConfig()); // the settings don't contain it
 }
 
 TEST_F (SerialFaults, aProjectLendsItsSpeeds)
@@ -259,7 +260,7 @@ TEST_F (SerialFaults, aProjectLendsItsSpeeds)
     ports->lendAliasConfig (project);
     EXPECT_THAT (speeds(), ElementsAre (9600, 1200, 19200));
     EXPECT_EQ (fake.baudRate, 9600);
-    EXPECT_EQ (save(), before); // so the user's come back after a crash too
+    EXPECT_EQ (save(), before); // so that the user's speeds come back after a crash too
     ports->loadAliasConfig (before);
     EXPECT_THAT (speeds(), ElementsAre (9600, 1200, 19200));
 

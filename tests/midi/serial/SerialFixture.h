@@ -13,7 +13,7 @@ namespace Tr
 
 using support::waitFor;
 
-// The serial ports, anew for each test.
+// The serial ports, created anew for each test.
 class SerialPorts
 {
 public:

@@ -35,7 +35,7 @@ public:
         bytes.append (reinterpret_cast<const char*> (data), static_cast<size_t> (count));
     }
 
-    // Does it on the reading thread, before the next bytes are taken.
+    // Calls `next` on the reading thread, before the next bytes are taken.
     void doNext (std::function<void()> next)
     {
         const Lock hold (lock);
@@ -62,7 +62,7 @@ private:
     std::function<void()> action;
 };
 
-// The cable comes first: notices are about its folder.
+// The cable is created first, because notices about ports come from its folder.
 class SerialPortTest : public testing::Test
 {
 protected:

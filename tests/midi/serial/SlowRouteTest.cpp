@@ -1,4 +1,4 @@
-// A keyboard plays to a synth on a serial line that can't keep up, and to another one beside it.
+// A keyboard plays to a synth on a serial line that can't keep up, and to another synth.
 
 #include "midi/ports/ManagerFixture.h"
 #include "midi/serial/SerialFixture.h"
@@ -46,7 +46,7 @@ protected:
         delete SerialMIDIFactory::getExisting();
     }
 
-    // How long a note of the keyboard takes to the other synth, 99 of 100, in milliseconds.
+    // Returns within how many ms 99 of 100 notes of the keyboard reach the other synth.
     double play()
     {
         std::vector<double> times;
@@ -70,7 +70,7 @@ protected:
         return std::chrono::duration<double, std::milli> (Clock::now() - begin).count();
     }
 
-    PseudoTerminal cable; // Nobody reads it.
+    PseudoTerminal cable; // the other side reads nothing
     SerialPorts ports;
     SerialMIDIFactory& serial = *SerialMIDIFactory::instance();
     MIDIRoute* slow = nullptr;
@@ -97,7 +97,7 @@ TEST_F (SlowRoute, holdsNobodyUp)
     std::printf ("99 of 100 notes within %.3f ms; %.3f beside 30000 bytes of SysEx, %.3f beside 2000 faders "
                  "a second\n",
                  usual, besideSysEx, besideFaders);
-    EXPECT_LT (besideSysEx, usual + 100); // Who waits for the line waits for seconds.
+    EXPECT_LT (besideSysEx, usual + 100); // a sender that waits for the line waits for seconds
     EXPECT_LT (besideFaders, usual + 100);
 
     const auto disabling = timeOf ([&] { slow->setFlag (MIDIRoute::disabled, true); });

@@ -44,9 +44,9 @@ private:
         const auto begin = Clock::now();
         for (size_t count = 0; ! isEnding;)
         {
-            const auto due = static_cast<size_t> ((Clock::now() - begin) / 320us); // a byte each
+            const auto due = static_cast<size_t> ((Clock::now() - begin) / 320us); // each byte takes 320 us
             const auto next = cable.read (std::min<size_t> (due - count, 256), 1);
-            count = next.empty() ? due : count + next.size(); // An idle line saves nothing up.
+            count = next.empty() ? due : count + next.size(); // an idle line saves up nothing for later
             {
                 const Lock hold (lock);
                 bytes += next;
@@ -97,7 +97,7 @@ protected:
 
 } // namespace
 
-// With TARV_LONG_TEST set it lasts as long as a song: 2000 messages a second for 20 s.
+// If TARV_LONG_TEST is set, the test lasts as long as a song: 2000 messages a second for 20 s.
 TEST_F (SlowSynth, eightFadersAndNotesAreTooMuch)
 {
     const bool isLong = support::isLongTest;
@@ -113,7 +113,7 @@ TEST_F (SlowSynth, eightFadersAndNotesAreTooMuch)
         if (i % 50 == 0)
         {
             refused += ! send ({ 0x90, 36 + i / 50 % 48, 100 });
-            EXPECT_TRUE (send ({ 0x80, 36 + (i / 50 + 46) % 48, 64 })); // of the note before the last
+            EXPECT_TRUE (send ({ 0x80, 36 + (i / 50 + 46) % 48, 64 })); // ends the note before the last one
             ++notes;
         }
         std::this_thread::sleep_until (begin + std::chrono::microseconds (1000000ll * i / rate));
@@ -176,7 +176,7 @@ TEST (SerialLine, closingEndsNotesAndDropsTheRest)
     EXPECT_LT (heard.size(), 100000u);
     EXPECT_TRUE (heard.ends_with ("\x01\x80\x3c\x40")) << heard.size();
 
-    // When nobody reads, it takes a moment.
+    // If the other side reads nothing, closing takes a moment.
     ASSERT_TRUE (port.addRequester (&user, Device::output));
     for (int i = 0; i < 5; ++i)
         port.write (sysEx.data(), 30000);

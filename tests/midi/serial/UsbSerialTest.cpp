@@ -1,6 +1,6 @@
 // ctest: computer timeout=300
-// An instrument at a serial line by USB is pulled out for a moment, some times while a long SysEx keeps it
-// busy.
+// A USB serial line to an instrument is unplugged for a moment, several times. Sometimes a long SysEx keeps
+// the line busy.
 #include "midi/ports/MidiManager.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/serial/SerialFixture.h"
@@ -36,7 +36,7 @@ TEST (UsbSerial, notesEndWhenTheInstrumentIsBack)
         SCOPED_TRACE (i);
         ASSERT_TRUE (waitFor ([&] { return port.getState() == DeviceState::outputOpen; }));
         play (noteOn);
-        std::string heard; // It may begin with what the instrument had still to read.
+        std::string heard; // may begin with data that the instrument hadn't read yet
         for (auto next = noteOn; ! next.empty() && ! heard.ends_with (noteOn); heard += next)
             next = instrument.receive (1);
         EXPECT_TRUE (heard.ends_with (i == 0 ? noteOn : noteOff + noteOn));

@@ -16,7 +16,7 @@ using std::chrono::seconds;
 using std::chrono::steady_clock;
 using support::JackPeer;
 
-// Keyboards and a synth that are plugged in and out while routes join them.
+// Keyboards and a synth that are plugged in and out while routes connect them.
 class Hardware : public ManagerFixture
 {
 public:
@@ -87,7 +87,7 @@ TEST_F (Hardware, playsAgainSoonAfterItsReturn)
     }
 }
 
-// A busy computer, or a program that hangs, may hold a JACK server up for seconds.
+// A busy computer or a program that hangs may delay a JACK server for seconds.
 TEST_F (Hardware, playsAsSoonAsTheServerGoesOn)
 {
     Device keys ("keys", "Keys"), synth ("synth", "Synth");
@@ -171,7 +171,7 @@ TEST_F (Hardware, mayBeClosedAndOpenedByItsOwnMessages)
         keys.send (noteOn);
         EXPECT_EQ (synth.receive(), noteOn);
         ASSERT_TRUE (waitUntilOpen (true, "Keys"));
-        EXPECT_EQ (synth.receive(), noteOff); // Who closes a port ends its notes.
+        EXPECT_EQ (synth.receive(), noteOff); // closing a port ends its notes
     }
     manager.messageListeners.remove (&listener);
 }
@@ -186,7 +186,7 @@ TEST_F (Hardware, endsTheNotesOfWhoLeaves)
     std::optional<JackPeer> program (std::in_place, "program");
     ASSERT_TRUE (program->connect ("program:out", "TarvNet:Program (play)"));
 
-    // Both hold one note, and each one of his own. The keyboard goes first.
+    // Both hold the same note, and each holds something else too. The keyboard leaves first.
     keys->send (noteOn);
     EXPECT_EQ (synth.receive(), noteOn);
     program->send (noteOn);
@@ -209,7 +209,7 @@ TEST_F (Hardware, endsTheNotesOfWhoLeaves)
     EXPECT_THAT (ends, testing::UnorderedElementsAre (Bytes{ 0x80, 60, 64 }, Bytes{ 0x81, 50, 64 }));
 }
 
-// The cable of the synth is out while the key is released.
+// The synth's cable is unplugged while the key is released.
 TEST_F (Hardware, hearsWhatEndedWhileItWasAway)
 {
     Device keys ("keys", "Keys");

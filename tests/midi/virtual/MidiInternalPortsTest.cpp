@@ -9,7 +9,8 @@
 namespace Tr
 {
 
-// Four threads send, and the target sends once more from inside: every message arrives, one at a time.
+// Four threads send messages, and the target sends one more from inside each call. Every message arrives, one
+// at a time.
 TEST (InternalOutput, handsOverOneMessageAfterAnother)
 {
     struct Target : MidiInternalOutPortDescriptor::Target

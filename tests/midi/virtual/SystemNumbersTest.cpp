@@ -11,7 +11,7 @@ namespace Tr
 using Tarv::BString;
 using Tarv::BVar;
 
-// Each step is a new start of the program: ports come in another order, or for the first time.
+// Each step is a new start of the program. Ports come in another order, or for the first time.
 TEST (SystemNumbers, belongToNamesWhateverTheOrder)
 {
     const struct
@@ -62,7 +62,7 @@ TEST (SystemNumbers, areTakenFromAbsentPortsOnlyWhenThereAreNoMore)
     EXPECT_EQ (take ("pc2"), 3);
     EXPECT_EQ (take ("pc1"), 1);
 
-    // Other settings are read while ports are there.
+    // Other settings are read while ports exist.
     SystemNumbers stored;
     stored.fromJSON (numbers.toJSON(), isThere);
     EXPECT_EQ (stored.take ("pc1", isThere), 1);

@@ -6,7 +6,7 @@
 namespace Tr
 {
 
-// The MIDI manager runs, with the family of virtual ports.
+// A running MIDI manager with the family of virtual ports.
 class VirtualPortsFixture : public ManagerFixture
 {
 protected:

@@ -6,8 +6,8 @@
 #include <atomic>
 #include <memory>
 
-// The way of a message through the program: another program, a virtual port, a route, a virtual port, another
-// program.
+// A message passes through the program: from another program to a virtual port, along a route to a second
+// virtual port, and from there to another program.
 namespace Tr
 {
 
@@ -60,7 +60,7 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
         EXPECT_EQ (peer.receive(), makeMessage (length)) << length;
     }
 
-    // Ports come and go beside it, and leave nothing behind.
+    // Meanwhile, other ports are created and removed. They leave nothing behind.
     for (int i = 0; i < 100; ++i)
     {
         ASSERT_TRUE (factory.addPortPair ("Passing", true)) << i;
@@ -75,7 +75,7 @@ TEST_F (PlayedVirtualPorts, areJoinedByRoutes)
     EXPECT_EQ (factory.listPorts().size(), 2u);
 }
 
-// The ports and their route stay in the program while there is no server.
+// While there is no server, the ports and their route stay in the program.
 TEST_F (PlayedVirtualPorts, comeBackWithTheServer)
 {
     server->stop();
@@ -97,7 +97,7 @@ TEST_F (PlayedVirtualPorts, comeBackWithTheServer)
     EXPECT_EQ (sink.receive(), makeMessage (3));
 }
 
-// A message that opens and closes its own port, while another thread does the same.
+// A message closes and opens its own port, while another thread does the same.
 TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
 {
     ASSERT_TRUE (factory.addPortPair ("Synth", true));
@@ -137,7 +137,7 @@ TEST_F (PlayedVirtualPorts, canBeClosedByTheirOwnMessages)
             for (int last = -1; ! isDone; std::this_thread::yield())
                 if (const int round = listener.count; listener.isInside && round != last)
                 {
-                    last = round; // Without an end to this work the port would never have its turn.
+                    last = round; // only once for each message, otherwise the port would never get its turn
                     manager.closeInput (index);
                     manager.openInput (index);
                 }

@@ -16,7 +16,7 @@ namespace Tr
 class VirtualPorts : public VirtualPortsFixture
 {
 protected:
-    // "IN/OUT" of every port.
+    // Lists the names of all ports as "IN/OUT".
     std::vector<std::string> allPorts() const
     {
         std::vector<std::string> result;
@@ -25,7 +25,7 @@ protected:
         return result;
     }
 
-    // What the family lists, without the words for the direction.
+    // Lists the ports as the family does, but without the words for the direction.
     std::vector<std::string> listed (bool isInput)
     {
         Tarv::BStringList names;
@@ -60,7 +60,7 @@ TEST_F (VirtualPorts, haveNamesOfTheirOwn)
     for (const auto& test : cases)
         EXPECT_EQ (ZMIDIFactory::makePortName (test.isInput, test.name).c_str(), test.expected);
 
-    // A name that is too long is the same for every operation.
+    // All operations shorten a long name in the same way.
     EXPECT_TRUE (factory.addPortPair (longest, true));
     EXPECT_TRUE (factory.hasPortName (longest));
     EXPECT_EQ (listed (true), Names{ std::string (79, 'x') });
@@ -83,7 +83,7 @@ TEST_F (VirtualPorts, getOnlyTheSidesThatAreMissing)
     EXPECT_TRUE (factory.hasPortName ("A"));
     EXPECT_EQ (factory.findPort ("A", "A"), 0u);
 
-    // By name both go.
+    // If a port is removed by its name, both sides go.
     EXPECT_TRUE (factory.removePortByName ("A"));
     EXPECT_FALSE (factory.removePortByName ("A"));
     EXPECT_EQ (allPorts(), Names{});
@@ -104,22 +104,22 @@ TEST_F (VirtualPorts, areOpenedByTheirNumber)
     const auto output = manager.findDeviceIndex ("B Virtual Out", false);
     ASSERT_GE (output, 0);
 
-    // The place of "B" has changed, and nobody has looked at the list since.
+    // The place of "B" has changed, and the list hasn't been refreshed since.
     ASSERT_TRUE (factory.removePortByNumber (factory.findPort ("A", "A")));
     MIDIDeviceRequester requester;
     out ("B Virtual Out")->addRequester (&requester);
     const auto port = manager.getDevice (output, false)->getState()->port;
     ASSERT_TRUE (port->isOpen());
 
-    // One port object at a time.
+    // Only one port object can be open at a time.
     LogCapture log;
     const std::shared_ptr<MidiDeviceBase> another = factory.createPort (*port->getDescriptor());
     EXPECT_FALSE (another->open());
-    EXPECT_THAT (log.take(), // beside what the manager tells of "A"
+    EXPECT_THAT (log.take(), // beside what the manager logs about "A"
                  testing::Contains ("3 Error opening virtual MIDI OUT device 'B Virtual Out':\r\n"
                                     "port seems to be in use already."));
 
-    // Removing a port closes it first. It can't be opened any more, without a word.
+    // Removing a port closes it first. After that it can't be opened any more, and no error is logged.
     EXPECT_TRUE (factory.removePortByName ("B"));
     EXPECT_FALSE (port->isOpen());
     log.take();

@@ -74,15 +74,15 @@ private:
     }
 };
 
-// The system's usual daemon, under a host name and with one service, which may have none.
+// Runs the system's usual daemon, with this host name and one service. If `service` is empty, it has none.
 int runDaemon (const std::string& hostName, const std::string& service, int port)
 {
     if (::unshare (CLONE_NEWNS) != 0 || ::mount ("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
         || ::mount ("tmpfs", "/etc/avahi", "tmpfs", 0, nullptr) != 0
         || ::mount ("tmpfs", "/run", "tmpfs", 0, nullptr) != 0)
         return 1;
-    // Its folder has to belong to its own user. In the world of a developer without rights there is root
-    // alone.
+    // The daemon's folder must belong to the daemon's user. If the developer has no root rights, root is the
+    // only user in this namespace.
     std::ofstream ("/run/passwd") << "avahi:x:0:0::/:/bin/false\n";
     std::ofstream ("/run/group") << "avahi:x:0:\n";
     for (const std::string name : { "passwd", "group" })
@@ -147,7 +147,7 @@ constexpr auto soon = std::chrono::seconds (15);
 
 #define EXPECT_SOON(process, line) EXPECT_TRUE ((process)->waitForLine (line, soon)) << (process)->output()
 
-// The other computers run the system's daemon. Some end without a goodbye.
+// The other computers run the system's daemon. Some daemons end without a goodbye.
 TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
 {
     NetworkHosts hosts (4);
@@ -170,7 +170,8 @@ TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
     second = startDaemon (2, "stage", "Desk");
     EXPECT_SOON (hub, "changed Desk on stage Desk 10.66.0.3:7002");
 
-    // Another computer has the same name, until a cable joins the two. One of them takes a new one.
+    // Another computer with the same name runs without a connection to this one, until its cable is plugged
+    // in. Then one of them takes a new name.
     hosts.pullCable (3);
     auto third = startDaemon (3, "stage", "Amp");
     third->waitForLine ("nothing", std::chrono::seconds (3));
@@ -194,7 +195,7 @@ TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
     }
 }
 
-// The daemon takes back the address of its computer when it ends.
+// When the daemon ends, it withdraws the address of its computer.
 TEST (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
 {
     NetworkHosts hosts (2);

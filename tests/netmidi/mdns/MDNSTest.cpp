@@ -18,7 +18,7 @@ LocalService make (const char* name, const char* host = "studio", uint16_t port 
              { { 4, { 10, 0, 0, 1 }, 0 } } };
 }
 
-// Each row is what a search tells next.
+// Each row is the result of the next search.
 TEST (MDNSChangesTest, tellsWhatListenersDoNotKnowYet)
 {
     auto withoutId = make ("Two", "studio", 5005);

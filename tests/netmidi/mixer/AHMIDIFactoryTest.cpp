@@ -36,7 +36,7 @@ TEST (MixerDiscovery, readsAnswers)
         { "TLD Surface", 51320, "TLD Surface 51328" },
         { "TLD Surface", 52000, "TLD Surface 52000" },
         { std::string ("  Qu-16 \0more", 13), 51320, "Qu-16 51325" },
-        { "B\xFChne", 51320, "B\xC3\xBChne 51325" }, // The settings only keep clean text.
+        { "B\xFChne", 51320, "B\xC3\xBChne 51325" }, // the settings store only valid UTF-8
         { "SQ Find", 51320, "" },
         { "Find", 51320, "" },
         { "S", 51320, "" },
@@ -82,7 +82,7 @@ class Mixers : public NetFixture
 protected:
     Mixers() { settings.getSection ("Allen & Heath")->setBool ("Discovery", true); }
 
-    // Wants both ports of the mixer, from now on.
+    // Requests both ports of the mixer from now on.
     void request (const char* name)
     {
         auto* aliases = MIDIAliasManager::instance();
@@ -94,7 +94,7 @@ protected:
 
     bool isOpen (MIDIAlias* alias) { return manager.getAliasPortState (alias) == MidiManager::openRequested; }
 
-    // Every byte alone, so that messages are cut everywhere.
+    // Sends each byte alone, so that messages are cut everywhere.
     void expectMidiBothWays (const platform::Socket& mixer)
     {
         ASSERT_TRUE (waitFor ([&] { return isOpen (input) && isOpen (output); }));
@@ -139,14 +139,14 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
 
-    // It is started again.
+    // The mixer restarts.
     platform::closeSocket (connection);
     EXPECT_EQ (heard.devices.next(), "disconnected SQ5 14 by peer ");
     connection = mixer.accept();
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
 
-    // It answers no search for a while, and plays on.
+    // The mixer answers no search for a while, but plays on.
     const auto isPresent = [&] { return hub->findDeviceByName ("SQ5")->present.load(); };
     mixer.isSilent = true;
     EXPECT_TRUE (waitFor ([&] { return ! isPresent(); }));
@@ -155,7 +155,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     EXPECT_TRUE (waitFor (isPresent));
     expectMidiBothWays (connection);
 
-    // It freezes: whoever plays to it is held up for a second at most.
+    // The mixer freezes. Sending to it blocks for a second at most.
     const auto dump = support::makeSysEx (100000);
     const auto start = std::chrono::steady_clock::now();
     for (bool isTaken = true; isTaken;)
@@ -169,14 +169,14 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     EXPECT_EQ (heard.devices.next(), "connected SQ5");
     expectMidiBothWays (connection);
 
-    // The hub is started again. The second time it no longer looks for mixers.
+    // The hub restarts. The second time, it no longer searches for mixers.
     for (const char* switchOfSearch : { "-ahEnableDiscovery", "-ahDisableDiscovery" })
     {
         RunningMaster::execute ({ switchOfSearch });
         RunningMaster::save();
         EXPECT_THAT (settings.getString ("Allen & Heath", "PendingDevices").c_str(), HasSubstr ("SQ5"));
         hub.reset();
-        heard.devices.take(); // It may have told its end.
+        heard.devices.take(); // drops the report of the hub's end, if there is one
         connection = {};
         hub.emplace (mixer.port);
         join();
@@ -186,7 +186,7 @@ TEST_F (Mixers, areFoundPlayedAndConnectedAgain)
     }
 }
 
-// A fader that moves names the status of its messages once, before the mixer gets another name.
+// While a fader moves, the mixer sends the status byte only once. After that, the mixer gets another name.
 TEST_F (Mixers, playOnUnderAnotherName)
 {
     FakeMixer mixer ("SQ5");
@@ -211,7 +211,7 @@ TEST_F (Mixers, playOnUnderAnotherName)
     };
     EXPECT_EQ (move ({ 0xB0, 0x07, 0x01 }), "B0 07 01");
 
-    mixer.setName ("Front"); // at its own panel
+    mixer.setName ("Front"); // on the mixer's own panel
     ASSERT_TRUE (waitFor ([&] { return hub.findDeviceByName ("Front") != nullptr; }));
     EXPECT_EQ (move ({ 0x07, 0x02 }), "B0 07 02");
 
@@ -258,11 +258,11 @@ TEST_F (Mixers, tellWhyTheyLeft)
         EXPECT_FALSE (device->isConnected());
     }
 
-    // Nobody listens there.
+    // No program listens there.
     hub.findDeviceByName ("SQ5")->connect();
     EXPECT_EQ (heard.devices.next(), "disconnected SQ5 9 connection refused");
 
-    // A device that is withdrawn lets the mixer go.
+    // If a device is withdrawn, its connection to the mixer ends.
     const auto device = hub.addManualDevice (BNetAddress::makeLocalhost (mixer.port), "Second", {});
     device->connect();
     const auto connection = mixer.accept();
@@ -310,7 +310,7 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
     EXPECT_FALSE (hub.isStarted());
 }
 
-// The whole way over a network, with the ports that mixers have.
+// Everything together over a network, with the ports that real mixers have.
 class MixersOnNetwork : public testing::Test
 {
 protected:

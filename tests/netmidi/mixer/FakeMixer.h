@@ -16,7 +16,7 @@ namespace Tr
 class FakeMixer
 {
 public:
-    // On one port for both when they are equal; 0 leaves its choice to the system.
+    // If `udpPort` is 0, UDP has the same port as TCP. If `tcpPort` is 0, the system chooses that port.
     explicit FakeMixer (std::string mixerName, uint16_t udpPort = 0, uint16_t tcpPort = 0) :
         name (std::move (mixerName)),
         port (open (listener, SOCK_STREAM, tcpPort))
@@ -34,7 +34,7 @@ public:
         answering.join();
     }
 
-    // The next connection of the hub.
+    // Waits for the next connection from the hub.
     platform::Socket accept() const
     {
         const platform::Socket hub (::accept (listener.descriptor(), nullptr, nullptr));

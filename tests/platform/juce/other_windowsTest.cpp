@@ -56,7 +56,7 @@ public:
                              static_cast<uint32_t> (numbers.size()), numbers.data());
     }
 
-    // Until the server has done everything.
+    // Waits until the X server has processed all requests.
     void finish() { atom ("any"); }
 
     xcb_connection_t* const connection;
@@ -105,7 +105,7 @@ TEST (OtherWindows, areListedAndDescribed)
     EXPECT_EQ (second.title, "plain");
     EXPECT_TRUE (! second.visible && second.minimised && second.owned);
 
-    // A window that closes meanwhile does no harm.
+    // If a window is closed meanwhile, that does no harm.
     xcb_destroy_window (program.connection, front);
     program.finish();
     EXPECT_THAT (platform::childWindows (front), IsEmpty());
@@ -138,7 +138,7 @@ TEST (OtherWindows, comeToTheFrontThroughTheWindowManager)
     manager.finish();
     EXPECT_TRUE (activated.get());
 
-    // It is asked, but does nothing.
+    // The window manager is asked, but does nothing.
     EXPECT_FALSE (platform::activateWindow (frame));
 }
 

@@ -9,7 +9,7 @@ TEST (PaintingPace, letsAStillWindowRestAndPaintsItsNextChangeAtOnce)
     {
         void paint (juce::Graphics&) override { isPaintedBetweenLooks |= isChanged; }
 
-        // Just before JUCE would paint.
+        // Called just before JUCE would paint.
         void looked()
         {
             const auto now = juce::Time::getMillisecondCounter();

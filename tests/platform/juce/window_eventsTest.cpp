@@ -3,7 +3,7 @@
 
 #include "support/GuiTest.h"
 
-// After JUCE, whose names it defines as macros.
+// After JUCE, because it defines some of JUCE's names as macros.
 #include <X11/extensions/XTest.h>
 
 TEST (WindowEvents, tellOfTheBackButton)
@@ -23,7 +23,7 @@ TEST (WindowEvents, tellOfTheBackButton)
     window.setBounds (100, 100, 200, 200);
     window.addToDesktop (0);
     window.setVisible (true);
-    support::pictureOnScreen (window); // Waits until it is there.
+    support::pictureOnScreen (window); // waits until the window is visible
 
     int pressed = 0;
     using Event = platform::WindowEvents::Event;
@@ -51,7 +51,7 @@ TEST (WindowEvents, tellOfTheBackButton)
 
 TEST (WindowEvents, tellWhenAnotherWindowUncoversThisOne)
 {
-    // The X server would keep what lies behind a transparent window.
+    // The windows are opaque, because the X server would keep what lies behind a transparent one.
     struct Opaque : juce::Component
     {
         Opaque() { setOpaque (true); }

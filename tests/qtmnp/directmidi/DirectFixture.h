@@ -12,7 +12,7 @@
 namespace Tr
 {
 
-// A computer "Hub" with virtual ports, whose Direct MIDI has started, and peers that do what the test says.
+// A computer "Hub" with virtual ports and Direct MIDI, and peers that do what the test says.
 class DirectFixture : public ManagerFixture
 {
 protected:
@@ -54,7 +54,8 @@ protected:
         return peer;
     }
 
-    // The next request for one of the peer's ports, which gets this index there.
+    // Waits for the next request for a sub-port of the peer, and answers it. The sub-port gets this `index`
+    // on the side of the peer. Returns the request.
     static qtmnp::SubPortOpen answerOpen (RawPeer& peer, uint16_t index, uint16_t offered, uint16_t open,
                                           uint8_t reason = 0)
     {
@@ -68,14 +69,14 @@ protected:
         return *request;
     }
 
-    // Opens a port of the peer, who offers and grants these directions.
+    // Opens a sub-port of the peer, which offers and grants these `directions`.
     std::shared_ptr<QTMNP_SubPort> open (RawPeer& peer, const char* name, uint16_t directions = both,
                                          uint16_t index = 0) const
     {
         const auto subPort = server.session()->getOrCreateSubPort ({ 2, 1, directions, name, {} });
         EXPECT_TRUE (subPort->requestOpen());
         answerOpen (peer, index, directions, directions);
-        peer.typesUpToNow(); // Everybody has heard of it.
+        peer.typesUpToNow(); // By now all listeners have been told.
         EXPECT_EQ (subPort->getStatus().open, directions) << name;
         return subPort;
     }
@@ -89,7 +90,7 @@ protected:
         peer.send (QTMNP_MT_SubPortList, qtmnp::SubPortListPage::write (2, list, 0, count));
     }
 
-    // What the peer plays to, or from, a port.
+    // The peer sends MIDI through the sub-port that has this `index` on the receiving side.
     static void play (const RawPeer& peer, uint16_t index, const ByteVector& midi)
     {
         auto payload = qtmnp::SubPortData{ 2, index, {} }.writeHeader();
@@ -97,7 +98,7 @@ protected:
         peer.send (QTMNP_MT_SubPortData, payload);
     }
 
-    // The virtual ports as "IN/OUT" names of their sides, sorted.
+    // Returns the virtual ports as "INPUT/OUTPUT", the names of their two sides. They are sorted.
     std::vector<std::string> virtualPorts() const
     {
         std::vector<std::string> names;
@@ -113,7 +114,7 @@ protected:
         return entry != nullptr && entry->isPresent();
     }
 
-    // Routes that are not deleted, as "FROM > TO".
+    // Returns the routes that aren't deleted as "FROM > TO". They are sorted.
     static std::vector<std::string> routes()
     {
         std::vector<std::string> names;

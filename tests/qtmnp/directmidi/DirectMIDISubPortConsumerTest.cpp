@@ -17,7 +17,7 @@ namespace
 class DirectConsumer : public DirectFixture
 {
 protected:
-    // Compares until it fits, for at most 10 s.
+    // Waits until these are the virtual ports, for at most 20 s.
     void expectVirtualPorts (std::vector<std::string> names, const std::string& what = {}) const
     {
         std::sort (names.begin(), names.end());
@@ -76,7 +76,7 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
         manager.sendToAlias (aliases().findAlias ("Studio:Keys Virtual In", MIDIAlias::input), note));
     EXPECT_EQ (peer.waitFor (QTMNP_MT_SubPortData).payload, fromHex ("02 00 00 07 90 3C 40"));
 
-    // The peer takes it away, and may give it back.
+    // The peer withdraws the port, and may offer it again.
     peer.send (QTMNP_MT_SubPortClose, qtmnp::SubPortClose{ 2, 7, keys->getStatus().localIndex, 6 }.write());
     EXPECT_TRUE (waitFor ([&] { return routes().empty() && ! hasPort (true, "From Studio:Keys"); }));
     EXPECT_TRUE (waitFor (
@@ -90,7 +90,7 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
     expectVirtualPorts ({});
 }
 
-// It looks for those that nobody needs any more at the same time.
+// At the same time, the consumer looks for ports that aren't needed any more.
 TEST_F (DirectConsumer, KeepsPortsThatAreJustBeingOpened)
 {
     std::atomic<bool> isOver{ false };
@@ -128,7 +128,8 @@ TEST_F (DirectConsumer, KeepsARouteThatTheUserDisabled)
     EXPECT_FALSE (disabled->hasFlag (MIDIRoute::nonPersistentUnlessDisabled | MIDIRoute::deleted));
 }
 
-// A port of the peer may take a while until it is open in its second direction. Programs stay joined.
+// A port of the peer may open in its second direction later than in the first one. Other programs stay
+// connected to the virtual port.
 TEST_F (DirectConsumer, KeepsItsVirtualPortWhileDirectionsOpenAndClose)
 {
     auto peer = enter();
@@ -154,13 +155,13 @@ TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOffered)
     expectVirtualPorts ({ "Studio:Keys/", "/Studio:Synth" });
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
 
-    // The other side opens, too.
+    // The other direction opens, too.
     EXPECT_TRUE (keys->requestOpen (both));
     answerOpen (peer, 0, both, both);
     expectVirtualPorts ({ "Studio:Keys/Studio:Keys", "/Studio:Synth" });
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 3; }));
 
-    // The user's own port stays as it is, whatever a peer calls his.
+    // The user's own port stays as it is, even if a port of a peer has the same name.
     bus.addPortPair ("Studio:Pads", true);
     const auto pads = open (peer, "Pads", in, 2);
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 4; }));
@@ -169,7 +170,7 @@ TEST_F (DirectConsumer, GivesAVirtualPortTheSidesThatAreOffered)
     expectVirtualPorts ({ "Studio:Pads/Studio:Pads" });
 }
 
-// A peer comes back in another way while the old session is still there, and ends later.
+// A peer opens a new session while its old one still exists. The old one ends later.
 TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
 {
     auto before = enter();
@@ -190,7 +191,7 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     auto now = enter();
     now.waitFor (QTMNP_MT_SubPortListSubscribe);
     sendList (now, { "Keys" });
-    answerOpen (now, 0, both, both); // It is opened again by itself.
+    answerOpen (now, 0, both, both); // The hub opens the port again by itself.
     now.typesUpToNow();
     manager.refreshDeviceList();
     EXPECT_TRUE (hasPort (true, "From Studio:Keys") && ! hasPort (true, "From Studio:Keys (2)"));

@@ -19,7 +19,7 @@ namespace
 class DirectProvider : public DirectFixture
 {
 protected:
-    // The next list that the peer gets, as "NAME directions/kind".
+    // Returns the next list that the peer gets. Its entries look like "NAME DIRECTIONS/KIND".
     static std::vector<std::string> readList (RawPeer& peer)
     {
         qtmnp::SubPortListReader reader;
@@ -49,7 +49,7 @@ protected:
         peer.send (QTMNP_MT_SubPortOpen, qtmnp::SubPortOpen{ 2, directions, index, name }.write());
     }
 
-    // The answer to a request: "open 3 of 3", or "closed: reason".
+    // Returns the answer to a request, such as "open 3 of 3" or "closed: port vanished".
     static std::string readAnswer (RawPeer& peer, SubPortOpenReply* whole = nullptr)
     {
         const auto message = peer.waitFor ({ QTMNP_MT_SubPortOpenReply, QTMNP_MT_SubPortClose });
@@ -98,7 +98,7 @@ TEST (BridgeAnswer, GrantsWhatIsOpen)
     }
 }
 
-// Everybody sees all ports but his own.
+// Each peer sees all ports except its own.
 TEST_F (DirectProvider, ListsThePortsOfThisComputer)
 {
     FakeFamily system (TypeCode::MIDI), excluded (TypeCode::M2NH);
@@ -120,7 +120,8 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
     subscribe (other);
     EXPECT_THAT (readList (other), Contains ("Studio:Old Virtual Out 2/3"));
 
-    // What another peer has opened here is offered on, but never back to him.
+    // If this computer has opened a port of one peer, it offers that port to other peers, but never back to
+    // the first one.
     subscribe (studio);
     readList (studio);
     const auto pads = server.session()->getOrCreateSubPort ({ 2, 1, both, "Pads", {} });
@@ -133,7 +134,7 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
     system.unplug (false, "wave 9");
     manager.refreshDeviceList();
     auto list = readList (other);
-    while (list.size() == 5) // sent before
+    while (list.size() == 5) // lists that were sent before
         list = readList (other);
     EXPECT_THAT (list,
                  ElementsAre ("Keys 3/1", "Studio:Old Virtual Out 2/3", "USB MIDI 2 1/4", "Wave 10 2/1"));
@@ -141,7 +142,8 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
     manager.setStopped (true, true);
 }
 
-// He is connected over another protocol too: his MIDI would run in a circle.
+// The peer is connected over another protocol, too. If it could open its own port here, its MIDI would run in
+// a circle.
 TEST_F (DirectProvider, OffersAPeerNoWayBackToHimself)
 {
     FakeNetFamily otherProtocol;
@@ -159,7 +161,7 @@ TEST_F (DirectProvider, OffersAPeerNoWayBackToHimself)
     manager.setStopped (true, true);
 }
 
-// Other programs keep his virtual port while he is away. To other computers it is nothing.
+// For other programs, the virtual port of an absent peer stays. It isn't offered to other computers.
 TEST_F (DirectProvider, OffersNoPortOfAPeerWhoHasLeft)
 {
     struct Keys : PeerPort::Owner
@@ -211,7 +213,7 @@ TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
     plug (true, "Synth");
     plug (false, "Synth");
     plug (true, "Pedal");
-    plug (true, "B\xFCgel\n"); // Peers are shown clean text, and ask for that.
+    plug (true, "B\xFCgel\n"); // Peers get this name as valid text, and request the port by that text.
     auto peer = enter();
     ask (peer, "synth", both, 4);
     SubPortOpenReply reply;
@@ -236,7 +238,7 @@ TEST_F (DirectProvider, OpensWhatAPeerAsksFor)
     ask (peer, "Nothing", both, 7);
     EXPECT_EQ (readAnswer (peer), "closed: port vanished");
 
-    // Ports that nobody needs any more are closed, after the notes that he left on.
+    // Ports that aren't needed any more are closed. Before that, the held notes of the peer are ended.
     play (peer, reply.providerIndex, { 0x90, 0x3C, 0x40 });
     peer.send (QTMNP_MT_SubPortClose, qtmnp::SubPortClose{ 2, 4, reply.providerIndex, 1 }.write());
     EXPECT_TRUE (
@@ -336,7 +338,7 @@ TEST_F (DirectProvider, SurvivesPeersThatLeave)
     {
         auto peer = enter();
         ask (peer, "Synth");
-        // What still closes for the one before is granted once it has opened again.
+        // A direction that still closes for the peer before is granted after it has opened again.
         SubPortOpenReply reply;
         auto answer = readAnswer (peer, &reply);
         while (answer.starts_with ("open") && reply.open != both)

@@ -14,7 +14,7 @@
 #include <sstream>
 #include <thread>
 
-// Two computers, of which one has a synthesizer that the other plays.
+// There are two computers. One has a synthesizer, and the other one plays it.
 namespace Tr
 {
 
@@ -23,7 +23,7 @@ using support::NetworkHosts;
 namespace
 {
 
-// Says what arrives at a port, as "Synth 3: 90 3C 40". Several threads bring it.
+// Prints what arrives at a port, such as "Synth 3: 90 3C 40". Called on several threads.
 void tellHeard (const Tarv::BString& port, const MIDIMessage& message)
 {
     std::ostringstream line;
@@ -32,7 +32,7 @@ void tellHeard (const Tarv::BString& port, const MIDIMessage& message)
     std::cout << line.str() << std::flush;
 }
 
-// What another program hears.
+// Prints what another program gets.
 struct VirtualPortListener : MIDIMessageListener
 {
     void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override

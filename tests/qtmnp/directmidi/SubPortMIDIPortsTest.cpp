@@ -32,7 +32,7 @@ class SubPortMIDIPorts : public DirectFixture
 protected:
     SubPortMIDIPorts()
     {
-        consumer.virtualPortMode = false; // Nobody else opens ports.
+        consumer.virtualPortMode = false; // Otherwise the consumer would open the ports by itself.
         consumer.listener = &heard;
     }
 
@@ -95,7 +95,7 @@ TEST_F (SubPortMIDIPorts, AreLostWithTheirPeer)
     EXPECT_EQ (heard.events.next(), "lost");
     server.stop();
 
-    // Listed before the peer left, opened after it.
+    // This port was listed before the peer left, and is opened afterwards.
     const auto late = consumer.createPort (listed);
     ASSERT_NE (late, nullptr);
     EXPECT_FALSE (late->open());

@@ -12,7 +12,8 @@
 #include <utility>
 #include <vector>
 
-// Directories on computers and networks that exist in memory alone, with a clock of their own.
+// Simulated computers and networks with directories. They exist in memory only, and have a clock of their
+// own.
 namespace simulated
 {
 
@@ -97,17 +98,18 @@ struct Computer
     DirectoryTables tables;
     Tarv::BNetAddress address;
     bool isReachable = true;
-    bool hasConnections = false;       // to all of its peers
-    std::optional<double> silentSince; // these, when it has them no longer
+    bool hasConnections = false; // to all of its peers
+    // Last sign of life over connections that have ended since; empty: there was none.
+    std::optional<double> silentSince;
     bool isOverrun = false;
     int changes = 0;
     std::vector<Tarv::BNetAddress> namedHosts;
-    std::vector<std::string> provedAt; // where friends have shown their bonds
+    std::vector<std::string> provedAt; // addresses at which friends have shown their bonds
     std::vector<std::string> log;
     std::vector<DirectoryWork::SilentPeer> silentPeers;
 };
 
-// Carries datagrams between computers, by routers also to single hosts in other networks.
+// Carries datagrams between computers. Routers carry those to a single host into other networks, too.
 class Internet
 {
 public:
@@ -119,7 +121,7 @@ public:
         return *computers.back();
     }
 
-    // Up to so many seconds, until it is true.
+    // Runs until the condition is true, for at most `longest` seconds. Returns whether it is true.
     template <typename Condition>
     bool runUntil (double longest, Condition&& isTrue)
     {
@@ -163,7 +165,7 @@ public:
 
     double now = 0;
     int carried = 0;
-    std::function<void()> eachTime; // four times a second
+    std::function<void()> eachTime; // called four times a second
 
 private:
     void deliver (const Computer& from, const Tarv::BNetAddress& target, const std::vector<uint8_t>& bytes,

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-// Anybody can say anything: who is who, and what becomes of floods.
+// Any device can claim anything. These tests check which claims are believed, and what floods do.
 using namespace simulated;
 using qtmnp::DirectoryNotice;
 using qtmnp::SentTo;
@@ -27,7 +27,7 @@ TEST (DirectoryTablesStrangers, APeerInTwoNetworksKeepsHisAddress)
     EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.1.0.5:37000"));
     EXPECT_LT (net.carried - carried, 180);
 
-    // His cable is out.
+    // The cable to the first network is unplugged.
     studio.isReachable = false;
     net.eachTime = hear;
     EXPECT_TRUE (
@@ -35,7 +35,7 @@ TEST (DirectoryTablesStrangers, APeerInTwoNetworksKeepsHisAddress)
     EXPECT_THAT (hub.peers(), ElementsAre ("Studio 10.2.0.5:37000"));
 }
 
-// He has two cards, and was connected elsewhere before.
+// The friend has two network cards, and was connected at another address before.
 TEST (DirectoryTablesStrangers, AFriendWithTwoAddressesIsNotMovedToAndFro)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
@@ -52,7 +52,7 @@ TEST (DirectoryTablesStrangers, AFriendWithTwoAddressesIsNotMovedToAndFro)
     EXPECT_THAT (hub.provedAt, testing::UnorderedElementsAre ("10.0.0.2", "10.0.0.3"));
 }
 
-// Six computers say all the time that they are "Studio".
+// Six computers claim all the time to be "Studio".
 TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
 {
     const std::vector<std::string> home{ "Studio 10.0.0.2:37000" };
@@ -69,7 +69,7 @@ TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
     };
     const auto isElsewhere = [&] { return ! hub.peers().empty() && hub.peers() != home; };
 
-    // He was connected at his place. They are heard before he is.
+    // The peer was connected at its address before. The strangers are heard before it.
     hub.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) } };
     claim();
     auto& studio = net.add ("Studio", "10.0.0.2", "10.0.0.255");
@@ -77,7 +77,7 @@ TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
     EXPECT_FALSE (net.runUntil (60, isElsewhere));
     EXPECT_EQ (hub.peers(), home);
 
-    // While he is away there is no telling. Then he is back where he was.
+    // While the peer is absent, nothing shows who is right. Then the peer is back at its address.
     studio.isReachable = false;
     const auto left = net.now;
     EXPECT_TRUE (net.runUntil (20, isElsewhere));
@@ -86,12 +86,12 @@ TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
     EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
     EXPECT_FALSE (net.runUntil (30, isElsewhere));
 
-    // He plays, but his datagrams are lost.
+    // The peer has a session, but its datagrams are lost.
     studio.isReachable = false;
     hub.hasConnections = true;
     EXPECT_FALSE (net.runUntil (60, isElsewhere));
 
-    // A stranger who is there first is believed until he who was connected says a word.
+    // A stranger that comes first is believed until the peer that was connected before is heard.
     hub.tables.forgetPeers();
     hub.hasConnections = false;
     EXPECT_TRUE (net.runUntil (10, isElsewhere));
@@ -99,14 +99,15 @@ TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
     EXPECT_TRUE (net.runUntil (15, [&] { return hub.peers() == home; }));
 }
 
-// He was connected at both places, or only at the one that he has left. Somebody else may say it too.
+// The friend was connected at both addresses before, or only at the one that it has left. In the second case,
+// any device could claim to be the friend.
 TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
 {
     const struct
     {
         const char* what;
         bool isSure, hasSession;
-        double earliest, latest; // seconds after his last word
+        double earliest, latest; // in s after the last datagram from the old address
     } cases[] = {
         { "a friend", true, false, 1, 2.5 },
         { "a friend who played", true, true, 1.5, 3 },
@@ -136,7 +137,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
     }
 }
 
-// He gets another address, while a stranger says all the time that he is this peer.
+// The friend gets another address, while a stranger claims all the time to be the friend.
 TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
@@ -162,7 +163,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
     EXPECT_TRUE (net.runUntil (4, isAt ("10.0.0.7:37000")));
     EXPECT_FALSE (net.runUntil (60, isAt ("10.0.0.11:37000")));
 
-    // While he is away the stranger has his entry. He returns elsewhere.
+    // While the friend is absent, the stranger has its entry. Then the friend returns at another address.
     moved.isReachable = false;
     EXPECT_TRUE (net.runUntil (30, isAt ("10.0.0.11:37000")));
     auto& back = net.add ("Studio", "10.0.0.8", "10.0.0.255");
@@ -170,8 +171,8 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
     EXPECT_TRUE (net.runUntil (4, isAt ("10.0.0.8:37000")));
 }
 
-// He has another name and another address. For some seconds he is listed under his old name, and the first
-// question gets lost. A stranger says his id too.
+// The friend has another name and another address. For some seconds its old name is still listed, and the
+// first question for its bond gets lost. A stranger claims its id, too.
 TEST (DirectoryTablesStrangers, AFriendUnderAnotherNameIsAskedUntilHeHasShownWhoHeIs)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
@@ -191,21 +192,21 @@ TEST (DirectoryTablesStrangers, AFriendUnderAnotherNameIsAskedUntilHeHasShownWho
     EXPECT_THAT (hub.provedAt, ElementsAre ("10.0.0.2"));
 }
 
-// A stranger is asked for the friend's bond. He takes the question to the friend, or back to the hub, and
-// brings the answer.
+// A stranger is asked for the friend's bond. It passes the question on to the friend, or back to the hub, and
+// returns the answer as its own.
 TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
 
     const struct
     {
-        const char* asker; // as the one who answers sees him
+        const char* asker; // address of the hub as the answering computer sees it
         bool isBelieved;
     } cases[] = {
         { "10.0.0.11", false },
         { "169.254.7.7", false },
         { "10.0.0.1", true },
-        { "192.168.0.1", true }, // The hub is behind a router that gives its questions this address.
+        { "192.168.0.1", true }, // The hub is behind a router, which gives its questions this address.
     };
 
     for (const auto& [asker, isBelieved] : cases)
@@ -236,7 +237,7 @@ TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)
         }
 }
 
-// While this computer slept, or was in another network.
+// The peer has moved while this computer slept, or was in another network.
 TEST (DirectoryTablesStrangers, WhoHasMovedIsFoundAtOnce)
 {
     Internet net;
@@ -271,7 +272,8 @@ TEST (DirectoryTablesStrangers, OnlyTheHostOfAnIdentityTakesItBack)
     EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("studio 10.0.0.2:5000"));
     EXPECT_THAT (receive (withdrawal, "10.0.0.2:1234"), IsEmpty());
 
-    // He plays elsewhere by now. Where he was he can no longer say anything.
+    // The peer has a connection at another address by now. It can't send from its old address any more, so it
+    // can withdraw its entry from the new one.
     receive (announce ("Studio", SentTo::network), "10.0.0.2");
     computer.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) } };
     EXPECT_THAT (receive (withdrawal, "10.0.0.3"), ElementsAre ("Studio 10.0.0.2:37000"));
@@ -280,7 +282,7 @@ TEST (DirectoryTablesStrangers, OnlyTheHostOfAnIdentityTakesItBack)
     EXPECT_THAT (receive (withdrawal, "10.0.0.3"), IsEmpty());
 }
 
-// The second computer has our own name, too.
+// All these computers have the same name, which is also the name of this computer.
 TEST (DirectoryTablesStrangers, ComputersOfOneNameAreKeptApart)
 {
     Computer computer ("Studio", "10.0.0.1", "10.0.0.255");
@@ -396,7 +398,7 @@ TEST (DirectoryTablesStrangers, ExpectedPeersFindRoomInAFlood)
     EXPECT_TRUE (isFriendAt (2));
     EXPECT_EQ (tables.countEntries(), full);
 
-    // A stranger who forges his address fills his own places.
+    // A stranger forges the friend's address. The entries that it adds don't take the friend's place.
     tables.forgetPeers();
     for (int i = 0; i < 20; ++i)
         receive ("Forged " + std::to_string (i), 2);
@@ -432,7 +434,7 @@ TEST (DirectoryTablesStrangers, AFloodLeavesBoundedTablesThatEmptyThemselves)
     EXPECT_LT (net.carried - carried, 10000);
     EXPECT_THAT (a.peers(), Contains ("B 10.0.0.2:37000"));
 
-    // Somebody new is found all the same once one stranger alone makes the noise.
+    // If the flood comes from a single stranger, a new computer is found all the same.
     net.run (90);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
     EXPECT_FALSE (a.asksAlone (net.now, BNetAddress (0x0A000100u, 37000)));

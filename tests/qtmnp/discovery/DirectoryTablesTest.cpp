@@ -43,7 +43,7 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     EXPECT_THAT (b.peers(), ElementsAre ("A 10.0.0.1:37000"));
     EXPECT_THAT (a.log, Contains ("A added remote identity \"B\" at address 10.0.0.2:37000 "));
 
-    // Nothing moves while all is well.
+    // Nothing changes as long as all computers are present.
     net.run (120);
     EXPECT_EQ (a.changes, 1);
     EXPECT_THAT (far.peers(), IsEmpty());
@@ -54,8 +54,8 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     net.run (60);
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
 
-    // So does one whose datagrams may have been lost here, for a minute. His connections are looked at only
-    // now and then, so the last known sign of him may be 25 s old when they end.
+    // A peer whose datagrams may have been lost here stays for a minute, too. Its connections are checked
+    // only from time to time. So its last known sign of life may be 25 s old when they end.
     a.hasConnections = false;
     a.isOverrun = true;
     net.run (30);
@@ -75,13 +75,13 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     b.isReachable = true;
     EXPECT_TRUE (net.runUntil (16, [&] { return ! a.peers().empty() && ! b.peers().empty(); }));
 
-    // One that says good-bye goes at once.
+    // A peer that says goodbye is removed at once.
     b.tables.removeLocalIdentity ("B");
     net.carry();
     EXPECT_THAT (a.peers(), IsEmpty());
 }
 
-// A cable was pulled. Whoever lost a connection by that asks often for a while.
+// A cable was unplugged. A computer that lost a connection by that sends queries often for a while.
 TEST (DirectoryTables, WhoeverIsMissedIsFoundSoonAfterItsReturn)
 {
     Internet net;
@@ -98,13 +98,13 @@ TEST (DirectoryTables, WhoeverIsMissedIsFoundSoonAfterItsReturn)
         net.run (200);
     }
 
-    // But not for ever.
+    // But it doesn't do so for ever.
     b.isReachable = false;
     a.tables.queryAllNow (net.now);
     net.run (200);
     net.carried = 0;
     net.run (100);
-    EXPECT_LT (net.carried, 100); // 160 and more while it asks often
+    EXPECT_LT (net.carried, 100); // 160 or more while it sends queries often
 }
 
 TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
@@ -118,7 +118,8 @@ TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
     EXPECT_THAT (a.peers(), ElementsAre ("Far 10.0.1.1:37000"));
     EXPECT_THAT (far.peers(), ElementsAre ("A 10.0.0.1:37000"));
 
-    // The other side has found its host by itself, until the user names it too.
+    // The other side has found this host by itself. The host is in the user's list only after the user has
+    // added it.
     EXPECT_TRUE (far.asksAlone (net.now, at ("10.0.0.1")));
     EXPECT_THAT (far.tables.getHosts(), IsEmpty());
     EXPECT_TRUE (far.tables.addHost (net.now, BNetAddress ("10.0.0.1", 0)));
@@ -148,7 +149,7 @@ TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
     EXPECT_FALSE (a.tables.hasPeerFrom (BNetAddress ("10.0.1.1", 37005)));
 }
 
-// It has none at first, then one after the other. A name may have several at a time.
+// The host name has no address at first, and different ones later. A name may also have several at a time.
 TEST (DirectoryTables, AHostNameStandsForTheAddressThatItHasNow)
 {
     Internet net;
@@ -196,7 +197,7 @@ TEST (DirectoryTables, NetworksComeAndGo)
     a.tables.setNetworks ({ network ("10.0.0.255") });
     EXPECT_TRUE (net.runUntil (1, [&] { return ! a.peers().empty(); }));
 
-    // An excluded network is left alone, but for hosts that the user wants.
+    // In an excluded network, only hosts that the user has added are asked.
     a.tables.setExcluded ({ network ("10.0.0.255").broadcast });
     a.tables.setNetworks ({ network ("10.0.0.255") });
     EXPECT_TRUE (net.runUntil (5, [&] { return a.peers().empty(); }));
@@ -220,7 +221,7 @@ TEST (DirectoryTables, WithoutDiscoveryItIsOnlyFound)
     net.carry();
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
 
-    // Whom the user has added is still asked.
+    // Hosts that the user has added are still asked.
     a.tables.addHost (net.now, at ("10.0.0.2"));
     net.add ("C", "10.0.0.3", "10.0.0.255");
     a.tables.setDiscovery (net.now, false);
@@ -230,7 +231,7 @@ TEST (DirectoryTables, WithoutDiscoveryItIsOnlyFound)
     EXPECT_TRUE (net.runUntil (30, [&] { return a.peers().empty(); }));
 }
 
-// Where broadcasts are not allowed, both switches are off on all computers.
+// Where broadcasts aren't allowed, the users switch off discovery and announcements on all computers.
 TEST (DirectoryTables, TellsOnlyThoseWhoAskThisComputerAlone)
 {
     Internet net;
@@ -252,7 +253,7 @@ TEST (DirectoryTables, TellsOnlyThoseWhoAskThisComputerAlone)
     EXPECT_THAT (a.peers(), ElementsAre ("B 10.0.0.2:37000"));
     EXPECT_THAT (b.peers(), IsEmpty());
     EXPECT_THAT (listener.peers(), IsEmpty());
-    for (int i = 0; i < 2; ++i) // A may ask at that very moment, so a directory says it twice.
+    for (int i = 0; i < 2; ++i) // A may send a query at that very moment, so a directory says goodbye twice.
     {
         b.tables.end();
         net.carry();
@@ -270,7 +271,7 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
     {
         const char* sender;
         SentTo sentTo;
-        const char* answeredTo; // Empty: to nobody.
+        const char* answeredTo; // empty: there is no answer
         bool madeHost;
     };
 
@@ -283,7 +284,7 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
         { "10.0.5.7", SentTo::network, "", false },
         { "10.0.5.7", SentTo::unknown, "10.0.5.7:37000", true },
         { "10.0.5.7", SentTo::host, "10.0.5.7:37000", true },
-        // 10.0.9 is excluded, and 10.0.9.1 a host of the user.
+        // The network 10.0.9 is excluded, and the user has added the host 10.0.9.1.
         { "10.0.9.7", SentTo::network, "", false },
         { "10.0.9.7", SentTo::unknown, "", false },
         { "10.0.9.7", SentTo::host, "10.0.9.7:37000", true },

@@ -38,7 +38,7 @@ TEST (ConnectionRules, readTheReasonOfAnEnd)
     EXPECT_EQ (serverDisconnectCode ("stale connection"), Code::dropped);
 }
 
-// What the other side reads, and what is left of it for people here.
+// `sent` is what the other side gets, and `shown` is what users here see of it.
 TEST (ConnectionRules, makeARefusalAndReadItAgain)
 {
     const struct
@@ -61,8 +61,9 @@ TEST (ConnectionRules, makeARefusalAndReadItAgain)
 
 TEST (ConnectionRules, decideWhoMayComeIn)
 {
-    // Letters stand for facts: whole identity, veto, all allowed, on the reject list, on the accept list,
-    // remembered, gave the password, which is trusted, without the bond of a friend.
+    // Letters stand for facts. i: whole identity, v: vetoed, a: all connections are allowed, r: on the reject
+    // list, y: on the accept list, m: remembered, p: gave the password, t: the password is trusted, b: lacks
+    // the bond of a friend.
     const auto decide = [] (const std::string& letters)
     {
         const auto has = [&] (char letter) { return letters.find (letter) != std::string::npos; };
@@ -93,7 +94,7 @@ TEST (ConnectionRules, decideWhoMayComeIn)
         EXPECT_EQ (decide (facts), decision) << facts;
 }
 
-// A session from 10.0.0.1 to 10.0.0.2 is silent since the 100th second.
+// A session from 10.0.0.1 to 10.0.0.2 has been silent since second 100.
 TEST (ConnectionRules, endASessionThatIsBypassed)
 {
     using Address = Tarv::BNetAddress;

@@ -76,7 +76,7 @@ TEST_F (PeerDevices, surviveABurstOfPortChanges)
     EXPECT_THAT (studio.typesUpToNow(), testing::Not (Contains (QTMNP_MT_Disconnect)));
 }
 
-// Somebody takes the ports away while they are being set up.
+// A listener removes the ports while they are being set up.
 TEST_F (PeerDevices, giveUpAfterFifteenSeconds)
 {
     struct Thief : NetMidiConnectionListener
@@ -147,7 +147,7 @@ TEST_F (PeerDevices, areNotMixedUp)
     }
 }
 
-// The peer is back before his ports have closed, and a key was released in between.
+// The peer is back before its ports have closed, and a key was released in between.
 TEST_F (PeerDevices, endWhatNoSessionHasTaken)
 {
     auto before = enter ("Studio");
@@ -162,7 +162,7 @@ TEST_F (PeerDevices, endWhatNoSessionHasTaken)
     EXPECT_EQ (now.waitFor (QTMNP_MT_MIDI).payload, fromHex ("80 3C 40"));
 }
 
-// Listeners end with what is true, however quickly a peer comes and goes.
+// The last call of a listener tells the truth, however quickly a peer comes and goes.
 TEST_F (PeerDevices, endAsDisconnected)
 {
     hub.getServer().rememberClient (peerCalled ("Studio"));

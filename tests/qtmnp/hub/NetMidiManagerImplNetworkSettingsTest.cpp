@@ -20,7 +20,7 @@ TEST_F (NetworkSettings, nameTheVirtualPorts)
         { false, "Studio", "TarvBox 2", "Studio" },
         { true, "Studio", "TarvBox 2", "Studio - Net" },
         { true, "Studio", "Other", "Studio" },
-        { true, "Old", "", "Old - Net" }, // The port is there.
+        { true, "Old", "", "Old - Net" }, // A port with this name exists.
         { true, "Studio", "", "Studio" },
         { false, "123456789012345678901234567890", "", "1234567890123456789012345" },
         { false, "123456789012345678901234 67890", "", "123456789012345678901234" },

@@ -47,7 +47,7 @@ std::vector<std::string> texts (const BStringList& from)
 
 } // namespace
 
-// A manager as it is before the program runs: its settings are read then.
+// The hub before the program runs. That is when its settings are read.
 class StoredNetwork : public NetFixture
 {
 protected:
@@ -144,7 +144,7 @@ TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
 
     for (const auto& [attributes, autoStart, port] : cases)
     {
-        read ("<a><qtconductornetwork " + std::string (attributes) + "/></a>"); // a child will do
+        read ("<a><qtconductornetwork " + std::string (attributes) + "/></a>"); // The element may be a child.
         EXPECT_EQ (hub().isAutoStart(), autoStart) << attributes;
         EXPECT_EQ (hub().getPort(), port) << attributes;
     }
@@ -161,7 +161,7 @@ TEST_F (StoredNetwork, readsWhatPeopleAndOlderVersionsWrote)
     EXPECT_EQ (hub().getLocalIdentity().name, "Mine");
 }
 
-// Earlier versions took it.
+// Earlier versions accepted such a name.
 TEST_F (StoredNetwork, losesANameThatOthersRefuse)
 {
     LogCapture log;
@@ -173,7 +173,8 @@ TEST_F (StoredNetwork, losesANameThatOthersRefuse)
     EXPECT_EQ (write(), "") << "The next start says it again.";
 }
 
-// Whatever was set before: settings don't tell what is at its default.
+// Settings don't contain what has its default value. So what they don't name gets its default, whatever was
+// set before.
 TEST_F (StoredNetwork, isAsAtAFirstStartWhereTheSettingsSayNothing)
 {
     for (const auto* nothing : { "", "damaged", "<QTConductorNetwork/>" })
@@ -205,7 +206,7 @@ TEST_F (SettingsOfARunningHub, keepOpenConnections)
     EXPECT_THAT (texts (clients), ElementsAre ("Studio"));
 }
 
-// They may be those of another computer.
+// Imported settings may come from another computer.
 TEST_F (SettingsOfARunningHub, endOnlyConnectionsThatTheyDoNotName)
 {
     auto studio = enter ("Studio"), guest = enter ("Guest");

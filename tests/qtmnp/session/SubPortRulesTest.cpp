@@ -15,7 +15,7 @@ constexpr auto idle = SubPortState::disconnected;
 constexpr auto connecting = SubPortState::connecting;
 constexpr auto connected = SubPortState::connected;
 
-// "Keys" at index 5, and at index 7 of the peer.
+// Returns the state of the sub-port "Keys", which has the index 5 here, and 7 on the side of the peer.
 SubPortState make (bool isLocal, SubPortState::Phase phase, uint16_t offered, uint16_t requested,
                    uint16_t open)
 {
@@ -29,7 +29,7 @@ std::string describe (const SubPortState& state)
            + std::to_string (state.open);
 }
 
-// Packets as type and payload, then the events.
+// Returns each packet as its type and payload, and then the events.
 std::string describeOutput (const SubPortStep& step)
 {
     std::string text;

@@ -147,7 +147,7 @@ TEST (TCP_MIDI_Client, CanConnectAgainAfterEveryEnd)
     EXPECT_EQ (first.waitForEnd(), "before connect");
     acceptClient (listener);
 
-    // While an attempt hangs, too.
+    // It also ends an attempt that hangs.
     const support::SilentTcpServer silent;
     client->connectTo (silent.port());
     client->connectTo (listener.port());

@@ -42,7 +42,8 @@ TEST (NetMidiIdentity, TravelsAsTexts)
     EXPECT_FALSE (sent.name.isEmpty());
     EXPECT_FALSE (sent.id.isEmpty());
 
-    // The end of the name comes from older programs; missing texts are empty, whatever was there before.
+    // Older programs append " - Net" to their names, which is removed. Missing texts become empty, whatever
+    // was there before.
     const auto cut = toBytes (std::string_view ("Studio - Net\0App", 16));
     EXPECT_EQ (received.parse (cut.data(), 16), 16);
     EXPECT_TRUE (received ==
@@ -55,7 +56,7 @@ TEST (NetMidiIdentity, TravelsAsTexts)
     EXPECT_TRUE (Tr::wasLegacyNetSuffixSeen());
     EXPECT_EQ (Tr::stripLegacyNetSuffix ("Studio-Net"), "Studio-Net");
 
-    // Names stand in lists, in questions and in the log.
+    // Names appear in lists, in questions and in the log. So they must be clean text.
     const auto hostile = toBytes ("two\nlines\xFF");
     received.parse (hostile.data(), static_cast<int> (hostile.size()));
     EXPECT_EQ (received.name, "two?lines\xC3\xBF");

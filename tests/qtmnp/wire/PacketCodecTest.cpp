@@ -152,10 +152,11 @@ TEST (SubPortMessages, AreReadOnlyWhenWhole)
     const auto close = *SubPortClose::read (SubPortClose{ 2, 4, 5, 6 }.write());
     EXPECT_THAT ((std::vector<int>{ close.senderIndex, close.receiverIndex, close.reason }),
                  ElementsAre (4, 5, 6));
-    EXPECT_FALSE (SubPortListPage::read (fromHex ("02 01 00 01 00 01 00 01"))); // ends behind the total
+    // The entries end beyond the total.
+    EXPECT_FALSE (SubPortListPage::read (fromHex ("02 01 00 01 00 01 00 01")));
 }
 
-// A clean name can be longer than what came.
+// The clean text of a name can be longer than the received one.
 TEST (SubPortMessages, NamesAreCleanTextWhateverComes)
 {
     size_t count;

@@ -53,7 +53,7 @@ const std::vector<State>& allStates()
 {
     static const auto leaveMouse = [] (juce::Component& part)
     {
-        moveMouse (part, { -20, -20 }); // Still pressed, so that it is no click.
+        moveMouse (part, { -20, -20 }); // moved away while pressed, so that the release is no click
         release (part, { -20, -20 });
     };
     static const auto setOn = [] (juce::Component& part, bool on)
@@ -83,7 +83,8 @@ const std::vector<State>& allStates()
     return states;
 }
 
-// Takes whole pictures of the window and cuts them, so that everything lies on the pixels that it has there.
+// Takes a picture of the whole window and cuts the part out, so that everything lies on the same pixels as in
+// the window.
 juce::Image pictureOfPart (juce::Component& part, float scale)
 {
     auto* window = part.getTopLevelComponent();
@@ -96,7 +97,8 @@ juce::Image pictureOfPart (juce::Component& part, float scale)
 
 void keepStates (const std::vector<juce::Component*>& parts, const std::string& name)
 {
-    // A size that is a whole number of pixels at every scale, or the picture would be stretched a little.
+    // The size must be a whole number of pixels at every scale. Otherwise the picture would be stretched a
+    // little.
     auto* window = parts[0]->getTopLevelComponent();
     window->setSize ((window->getWidth() + 3) / 4 * 4, (window->getHeight() + 3) / 4 * 4);
 

@@ -16,9 +16,9 @@
 namespace Tr
 {
 
-// Carries datagrams between sessions in memory, and holds their clock, which stands still until the test
-// moves it. What is lost, late or out of order follows from a seed, so a test that fails does so again.
-// Everything happens on the thread of the test, but for what a port sends while it opens.
+// Carries datagrams between sessions in memory. Also holds the sessions' clock, which stands still until the
+// test moves it. A seed determines which datagrams are lost, late or out of order, so that a failed test
+// fails again. Everything happens on the test's thread, except what a port sends while it opens.
 //
 // Sessions take their time from `now`, send through `send` and name their timers in `timers`.
 class MemoryWire
@@ -29,7 +29,7 @@ public:
 
     MemoryWire() { SessionTimers::isManual = true; }
 
-    // Everybody who sends to this address reaches the receiver; null for nobody.
+    // Delivers what is sent to this address to `receiver`. null: datagrams to this address are lost.
     void attach (const Tarv::BNetAddress& address, Receiver receiver)
     {
         receivers[keyOf (address)] = std::move (receiver);
@@ -50,7 +50,8 @@ public:
         onTheWay.emplace (now + delay + late, Datagram{ from, to, { bytes.begin(), bytes.end() } });
     }
 
-    // Sessions bring their timers. The last one who holds a session may be another thread.
+    // Each session adds and removes its timers. It may be destroyed on another thread, if that has the last
+    // shared pointer to it.
     void add (SessionTimers& added)
     {
         const Lock hold (timersLock);
@@ -63,7 +64,7 @@ public:
         std::erase (timers, &removed);
     }
 
-    // Delivers and calls timers until so many milliseconds have passed.
+    // Delivers datagrams and calls timers until `duration` ms have passed.
     void run (int64_t duration)
     {
         for (const auto end = now + duration;;)
@@ -89,14 +90,15 @@ public:
         return isTrue();
     }
 
-    std::atomic<int64_t> now{ 1000000 }; // milliseconds; other threads may ask
+    std::atomic<int64_t> now{ 1000000 }; // in ms; other threads may read it
 
-    int delay = 1, latest = 0; // each datagram takes the first, and up to the second more
+    int delay = 1, latest = 0; // in ms: each datagram takes `delay`, and up to `latest` more
     int lossPercent = 0;
-    Tarv::BNetAddress unreachable; // It hears nothing, and is heard.
+    Tarv::BNetAddress unreachable; // datagrams to it are lost, but those from it arrive
     int sent = 0;
     std::minstd_rand random{ 1 };
-    std::function<void (const Tarv::BNetAddress& to, Bytes)> watch; // hears of all datagrams, lost ones too
+    // Called for all datagrams, including lost ones.
+    std::function<void (const Tarv::BNetAddress& to, Bytes)> watch;
 
 private:
     std::vector<SessionTimers*> getTimers()

@@ -12,7 +12,7 @@ using namespace Tr;
 namespace
 {
 
-// The system may give away any port before the own protocol starts, which needs 37000.
+// The program's own protocol needs port 37000. The system may assign any port before that protocol starts.
 TEST (RememberedPortTest, leavesThePortOfTheOwnProtocolFree)
 {
     const support::NetworkHosts computer (1);

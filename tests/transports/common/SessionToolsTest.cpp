@@ -37,7 +37,7 @@ TEST (SessionTimersTest, callsWhatIsDueInOrder)
     EXPECT_THAT (calls, ElementsAre ("often 5", "often 15", "once 20"));
     EXPECT_FALSE (often.isRunning());
 
-    // The clock has jumped: one call is enough.
+    // After a jump of the clock, one call is enough.
     often.start (0);
     wire.now += 1000;
     calls.clear();
@@ -59,10 +59,10 @@ TEST (SessionTimersTest, runsByItself)
     EXPECT_EQ (events.next(), "late");
     early.start (10);
     EXPECT_EQ (events.next(), "early");
-    timers.end(); // Its thread may still look at the two.
+    timers.end(); // its thread may still access the two timers
 }
 
-// Of a peer who answers no questions nobody knows whether he is still there.
+// If a peer answers no questions, its silence doesn't show whether it is still present.
 TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
 {
     for (const bool answers : { true, false })
@@ -80,11 +80,11 @@ TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
         watch.played (note, 3);
         wire.run (60000);
         EXPECT_NEAR (static_cast<double> (ended), answers ? static_cast<double> (start + 5000) : 0, 1000);
-        EXPECT_LE (questions, answers ? 250 : 10); // He is asked until he is back, or nobody waits any more.
+        EXPECT_LE (questions, answers ? 250 : 10); // asked until it is back, or isn't missed any more
         if (answers)
             EXPECT_GT (questions, 100);
 
-        // What is missing comes piece by piece.
+        // Delayed data arrives piece by piece.
         watch.received();
         watch.received();
         EXPECT_EQ (silences, answers ? 1 : 0);
@@ -98,7 +98,7 @@ TEST (SilenceWatchTest, endsWhatAPeerHasLeftOn)
     SessionTimers::isManual = false;
 }
 
-// He was away when somebody played to him for the first time.
+// The peer was absent when a program played to it for the first time.
 TEST (SilenceWatchTest, catchesUpAfterTheFirstSilence)
 {
     MemoryWire wire;

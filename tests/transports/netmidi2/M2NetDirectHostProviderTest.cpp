@@ -81,7 +81,7 @@ TEST_F (M2NetDirectHostProviderTest, followsAnImportOfSettings)
     expectHosts ({ "Studio" });
 }
 
-// Words of the start come before any port, and so do those of a script.
+// Commands of the command line are executed before there is any port, and so are those of a script.
 TEST_F (M2NetDirectHostProviderTest, exposesPortsThatComeAfterTheWord)
 {
     delete &provider;
@@ -94,14 +94,14 @@ TEST_F (M2NetDirectHostProviderTest, exposesPortsThatComeAfterTheWord)
     later.start();
     expectHosts ({ "Studio", "Studio:Keys" });
     RunningMaster::execute ({ "-netmidi2UnexposeDirectHost", "harp" });
-    RunningMaster::save(); // The other one goes on waiting.
+    RunningMaster::save(); // "Organ" must stay in the list
     for (const char* name : { "Harp", "Organ" })
         for (const bool isInput : { true, false })
             plug (isInput, name);
     expectHosts ({ "Studio", "Studio:Keys", "Studio:Organ" });
 }
 
-// Before the start nobody knows whose name it is a part of.
+// Before the start, it isn't known which port has this text in its name.
 TEST_F (M2NetDirectHostProviderTest, knowsAPortByAPartOfItsNameOnceItRuns)
 {
     delete &provider;
@@ -114,7 +114,7 @@ TEST_F (M2NetDirectHostProviderTest, knowsAPortByAPartOfItsNameOnceItRuns)
     expectHosts ({ "Studio" });
 }
 
-// A pair has a common name, and those of its sides are the ones that -list tells.
+// A pair of ports has a common name. Its two sides have the names that -list shows.
 TEST_F (M2NetDirectHostProviderTest, knowsAPairByAllItsNames)
 {
     plug (true, "Hub 2 Virtual In");
@@ -133,17 +133,18 @@ TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)
     RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Keys" });
     expectHosts ({ "Studio", "Studio:Keys" });
     const auto keys = hosts.hosts.findHost ("Studio:Keys");
-    ASSERT_TRUE (waitFor ([&] { return keys->getPort() != 0; })); // It is listed before it has one.
+    ASSERT_TRUE (waitFor ([&] { return keys->getPort() != 0; })); // it is listed before it has a port
     const int port = keys->getPort();
     hosts.findMainHost()->setName ("Stage");
     expectHosts ({ "Stage", "Stage:Keys" });
     EXPECT_EQ (hosts.hosts.findHost ("Stage:Keys")->getPort(), port);
 
-    // It gets the next one while the program doesn't run. Others know the port.
+    // The computer is renamed while the program doesn't run. The endpoint keeps its port, because peers know
+    // it.
     auto stage = hosts.findMainHost();
     const int mainPort = stage->getPort();
     hosts.removeHost (stage, NetMIDIDeviceBase::powerDown);
-    stage.reset(); // Its socket has gone then.
+    stage.reset(); // closes its socket
     EXPECT_EQ (hosts.getOrCreateHost (M2NetHost::mainHost, "Cellar", {}, false)->getPort(), mainPort);
     EXPECT_EQ (settings.getSection ("M2Net.Hosts")->getInt ("LastPort.Studio:Keys", 0), port);
 }

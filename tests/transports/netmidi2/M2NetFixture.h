@@ -9,7 +9,7 @@
 namespace Tr
 {
 
-// Notes what its peer plays.
+// Records what its peer plays.
 template <typename Base>
 class HearingSession : public WiredSession<Base>
 {
@@ -40,7 +40,8 @@ public:
 
     std::function<void()> whileSending = [] {};
 
-    // A second card is plugged in, and has a shorter way to the host. It is reached at both addresses.
+    // Has the client send from a second network card, which has a shorter way to the host. The client can be
+    // reached at both addresses.
     void speakFrom (const Tarv::BNetAddress& another)
     {
         source = another;
@@ -59,7 +60,7 @@ public:
         openSocket();
     }
 
-    // Without a word to anybody.
+    // Ends the client's program without a goodbye.
     void kill()
     {
         stopTimers();
@@ -107,14 +108,14 @@ public:
 
     ~WiredHost() override { wire.attach (address, nullptr); }
 
-    // Speaks from there from now on, and is reached at both addresses.
+    // Has the host send from this address from now on. It can be reached at both addresses.
     void moveTo (const Tarv::BNetAddress& another)
     {
         address = another;
         openPorts();
     }
 
-    std::function<void()> onClose = [] {}; // While it stops, and is still reached.
+    std::function<void()> onClose = [] {}; // called while the host stops and can still be reached
 
 protected:
     void closePorts() override
@@ -141,7 +142,7 @@ private:
     Tarv::BNetAddress address;
 };
 
-// By the clock of the wire.
+// Takes the protocol's clock from the wire.
 template <typename Base>
 class TimedM2Family : public Base
 {
@@ -175,7 +176,7 @@ protected:
         host->start();
     }
 
-    // Without a word to anybody.
+    // Ends the host's program without a goodbye.
     void killHost()
     {
         wire.attach (hostAddress, nullptr);
@@ -192,7 +193,7 @@ protected:
         host.reset();
     }
 
-    // The session of another computer with the host, not connected yet.
+    // Creates the session of another computer with the host. It isn't connected yet.
     WiredClient& addClient (const char* name = "Laptop", const char* id = "client-id")
     {
         NetMIDIDeviceIdentity remote, local;
@@ -201,7 +202,7 @@ protected:
         local.name = local.displayName = name;
         local.instanceId = id;
         auto& client = begin (std::static_pointer_cast<WiredClient> (clients.createDevice()), remote, local);
-        client.manual = true; // so that it finds out whose it is: the family doesn't know it
+        client.manual = true; // so that `introduce` identifies its peer, because the family hasn't done that
         client.introduce ("Studio", "host-id");
         client.manual = false;
         return client;

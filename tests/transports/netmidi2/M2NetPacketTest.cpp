@@ -18,7 +18,7 @@ std::array<uint8_t, M2Net::nonceSize> makeNonce()
     return nonce;
 }
 
-// "MIDI" and everything behind it, in words.
+// Returns everything after "MIDI" in hexadecimal, with a space between words of 4 bytes.
 std::string toHex (const M2NetPacketW& packet)
 {
     std::string text;
@@ -138,7 +138,8 @@ TEST (M2NetPacketTest, takesWhatFits)
     EXPECT_EQ (add (368), M2NetPacketW::added);
     EXPECT_EQ (packet.data().size(), 1400u);
 
-    // Names are cut between two characters, and data 1 counts what is left of them.
+    // Names are cut between two characters. `data1` is the length of what is left of the first name, in
+    // words.
     BString longName;
     for (int i = 0; i < 60; ++i)
         longName += "ö";

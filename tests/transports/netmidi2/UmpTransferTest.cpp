@@ -19,7 +19,7 @@ std::array<uint8_t, 4> note (uint8_t key)
     return { 0x20, 0x90, key, 0x40 };
 }
 
-// A piece of a SysEx: 0 for all of it, 1 for the beginning, 2 for more, 3 for the end.
+// One packet of a SysEx. `status`: 0 for a whole SysEx, 1 for its beginning, 2 for its middle, 3 for its end.
 std::array<uint8_t, 8> sysEx (uint8_t status, uint8_t value = 1)
 {
     return { 0x30, static_cast<uint8_t> (status << 4 | 6), value, 0, 0, 0, 0, 0 };
@@ -28,7 +28,8 @@ std::array<uint8_t, 8> sysEx (uint8_t status, uint8_t value = 1)
 class UmpTransferTest : public testing::Test
 {
 protected:
-    // "#0 903C #1": the numbers and notes of each datagram since the last call.
+    // Returns a text such as "#0 60 #1" for each datagram since the last call: the numbers of its commands,
+    // each with its notes.
     std::vector<std::string> take()
     {
         std::vector<std::string> texts;
@@ -51,7 +52,7 @@ protected:
                         { sent.emplace_back (packet.data().begin(), packet.data().end()); } };
 };
 
-// Hundreds of sessions may stand, in most of which nobody plays.
+// There may be hundreds of sessions, and neither side plays in most of them.
 TEST_F (UmpTransferTest, aSessionWithoutNotesTakesLittleMemory)
 {
     const auto readPages = []
@@ -75,7 +76,7 @@ TEST_F (UmpTransferTest, eachNewCommandTakesTheLastTwoAlong)
         queue.add (note (key));
     EXPECT_THAT (take(), ElementsAre ("#0 60", "#0 60 #1 62", "#0 60 #1 62 #2 64"));
 
-    // Then the newest ones go out again, ever more seldom, until it is enough.
+    // Then the newest commands are sent again a few times, at growing intervals.
     std::map<int, std::string> repeated;
     for (int tick = 0; queue.tick() && tick < 1000; ++tick)
         for (const auto& text : take())
@@ -174,7 +175,7 @@ TEST_F (UmpTransferTest, oldNotesThatAreOverDontBeginAgain)
     add (0x90, 64); // struck again, and held
     for (int tick = 0; tick < 38; ++tick)
         queue.tick();
-    add (0x90, 66); // of this moment
+    add (0x90, 66); // recent
     add (0x80, 66);
     take();
     EXPECT_EQ (queue.retransmit (0, 0), std::nullopt);
@@ -219,7 +220,7 @@ TEST (UmpReceiveOrderTest, asksForWhatIsMissing)
         EXPECT_EQ (order.tick(), Action::ask);
     EXPECT_EQ (order.tick(), Action::reset);
 
-    // Refusals count only for a gap that is there; after one for good, each gap is a loss.
+    // A refusal counts only while there is a gap. After a final refusal, each gap is a loss.
     order.begin();
     EXPECT_FALSE (order.refuse (false));
     receive ({ 1 });
@@ -238,7 +239,7 @@ TEST (PingMeterTest, countsOnlyAnswersToTheLastPings)
 {
     PingMeter meter;
     EXPECT_FALSE (meter.answered (0, 10));
-    const uint32_t start = 0xFFFFFF00; // The clock starts again meanwhile.
+    const uint32_t start = 0xFFFFFF00; // the clock starts again at 0 meanwhile
     meter.sent (start, start);
     EXPECT_TRUE (meter.answered (start, start + 600));
     EXPECT_TRUE (meter.answered (start, start + 6000));

@@ -138,7 +138,7 @@ struct TwoHubs
     struct Datagram
     {
         Command command;
-        size_t initiator; // of the session that it is about
+        size_t initiator; // the hub that has begun the session
     };
 
     static RtpMidiStanding standing (RtpMidiState state, size_t initiator, bool isInitiator)
@@ -264,7 +264,7 @@ struct TwoHubs
     std::array<std::array<std::vector<Datagram>, 2>, 2> ways; // to each hub, on each port
 };
 
-// Whatever comes first, one session stays, and both hubs have the same.
+// In whatever order the datagrams arrive, one session stays, and it is the same one on both hubs.
 TEST (InvitationRulesTest, oneSessionStaysWhenBothCall)
 {
     std::set<std::string> seen;

@@ -6,7 +6,8 @@
 
 using testing::ElementsAre;
 
-// "20: 80 3C 40" for each time at which something is to be sent again. The peer may be silent for a while.
+// Returns a text such as "20: 128 60" for each end that is repeated: the time in ms, the status byte and the
+// first data byte. The peer is silent until `silenceEnd`.
 static std::vector<std::string> repeats (const std::vector<std::pair<int64_t, std::vector<uint8_t>>>& played,
                                          int64_t silenceEnd = 0)
 {
@@ -38,7 +39,7 @@ TEST (RtpMidiEndings, AreSentAgainUntilTheNoteIsBack)
     EXPECT_THAT (repeats ({ { 0, { 0xB0, 7, 0 } }, { 0, { 0xC0, 1 } }, { 0, { 0xF8 } } }), ElementsAre());
 }
 
-// A pause of a second may swallow the first ones, and nobody notices it.
+// An interruption of a second may swallow the first repeats without being noticed.
 TEST (RtpMidiEndings, AreSentAgainUntilThePeerIsHeard)
 {
     const std::vector<std::pair<int64_t, std::vector<uint8_t>>> end{ { 0, { 0x80, 60, 64 } } };
@@ -48,7 +49,8 @@ TEST (RtpMidiEndings, AreSentAgainUntilThePeerIsHeard)
                                                    "1200: 128 60", "2400: 128 60"));
 }
 
-// Sequencers often strike a key anew just before its end. A repeat of that would cut the new note off.
+// Sequencers often strike a key again just before its note-off. A repeat of that note-off would cut off the
+// new note.
 TEST (RtpMidiEndings, AreNotSentAgainWhileTheKeyIsStruckAnew)
 {
     const std::vector<uint8_t> on{ 0x90, 60, 64 }, off{ 0x80, 60, 64 }, allOff{ 0xB0, 123, 0 };
@@ -58,7 +60,7 @@ TEST (RtpMidiEndings, AreNotSentAgainWhileTheKeyIsStruckAnew)
                  ElementsAre ("920: 128 60", "960: 128 60", "1080: 128 60"));
 
     Tr::RtpMidiEndings endings;
-    endings.sent (on, 0); // Nobody ends it.
+    endings.sent (on, 0); // without a note-off
     endings.sent (on, 20000);
     endings.sent (off, 20100);
     EXPECT_EQ (endings.getNextDue(), 20120);

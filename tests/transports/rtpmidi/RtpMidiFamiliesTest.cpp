@@ -133,7 +133,8 @@ TEST_F (RtpMidiFamiliesTest, wordsChangeTheSettings)
     EXPECT_THAT (RunningMaster::execute ({ "-rtphAllowAlll" }), testing::ElementsAre ("-rtphAllowAlll"));
 }
 
-// Nobody tells any more where they are: then they are called where the user added them, too.
+// Without discovery, it isn't reported any more where they are. Then they are also called at the address
+// where the user added them.
 TEST_F (RtpMidiFamiliesTest, addedDevicesAreAwayOnceDiscoveryEnds)
 {
     const support::NetworkHosts computers (1);
@@ -147,7 +148,7 @@ TEST_F (RtpMidiFamiliesTest, addedDevicesAreAwayOnceDiscoveryEnds)
     delete MDNS::getExisting();
 }
 
-// The program ends, and the timer of the clients still runs.
+// The program ends while the timer of the client family still runs.
 TEST_F (RtpMidiFamiliesTest, asksNoFamilyThatHasGone)
 {
     delete &hosts;
@@ -155,8 +156,8 @@ TEST_F (RtpMidiFamiliesTest, asksNoFamilyThatHasGone)
     EXPECT_EQ (RtpMidiHostFactory::getExisting(), nullptr) << "It was made anew.";
 }
 
-// While the family starts anew, all are expected back. Who doesn't come keeps no port that he has had over
-// another protocol.
+// While the family restarts, all its peers are expected back. If a peer doesn't come back, it must not keep
+// the port that it had over another protocol.
 TEST_F (RtpMidiFamiliesTest, expectsNobodyForEver)
 {
     auto& virtualPorts = *ZMIDIFactory::instance();
@@ -201,7 +202,7 @@ TEST_F (RtpMidiFamiliesTest, endsWhileOthersPlayAndInvite)
     hosts.setAllowAllConnections (true);
     for (int round = 0; round < 5; ++round)
     {
-        std::vector<NetMIDIFactoryBase::Device> sessions; // Whoever uses one holds it.
+        std::vector<NetMIDIFactoryBase::Device> sessions; // holds them while they are used
         for (const char* name : { "One", "Two", "Three" })
             sessions.push_back (addClient (name).shared_from_this());
         std::atomic<bool> isOver{ false };

@@ -9,7 +9,7 @@
 namespace Tr
 {
 
-// Where most peers have it.
+// Most peers have their data port right after their control port.
 inline Tarv::BNetAddress toDataPort (const Tarv::BNetAddress& address)
 {
     return address.withPort (static_cast<uint16_t> (address.port() + 1));
@@ -22,7 +22,8 @@ public:
 
     ~WiredRtpClient() override { shutDown(); }
 
-    // A second card is plugged in, and has a shorter way to the host. It is reached at both addresses.
+    // Has the client send from a second network card, which has a shorter way to the host. The client can be
+    // reached at both addresses.
     void speakFrom (const Tarv::BNetAddress& another)
     {
         source = another;
@@ -41,7 +42,7 @@ public:
         openSockets();
     }
 
-    // Without a word to anybody.
+    // Ends the client's program without a goodbye.
     void kill()
     {
         stopTimers();
@@ -131,7 +132,7 @@ private:
     Tarv::BNetAddress address;
 };
 
-// By the clock of the wire.
+// Takes the protocol's clock from the wire.
 template <typename Base>
 class TimedRtpFamily : public Base
 {
@@ -167,7 +168,7 @@ protected:
         host->start();
     }
 
-    // The session of another computer with the host, not connected yet.
+    // Creates the session of another computer with the host. It isn't connected yet.
     WiredRtpClient& addClient (const char* name = "Laptop")
     {
         NetMIDIDeviceIdentity remote, local;

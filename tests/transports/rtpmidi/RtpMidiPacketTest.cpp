@@ -64,7 +64,7 @@ TEST (RtpMidiPacketTest, packetsAreAsPeersKnowThem)
         EXPECT_EQ (bytes, fromHex (test.bytes));
         EXPECT_EQ (describeRtpMidiPacket (bytes), test.description);
 
-        // The sanitizer hears when a reader goes past the end.
+        // If a function reads past the end, the address sanitizer reports it.
         for (size_t length = 0; length < bytes.size(); ++length)
         {
             const Bytes cut (bytes.begin(), bytes.begin() + static_cast<int> (length));

@@ -109,8 +109,8 @@ TEST (RtpMidiPayloadTest, journalsTellWhatHasEnded)
     EXPECT_TRUE (readRtpMidiJournal (Bytes{ 0x40, 0, 5, 0, 2 }));
     EXPECT_FALSE (readRtpMidiJournal (Bytes{ 0x20, 0, 5, 0, 2, 0 }));
 
-    // Channel 3, with a program, the volume and three pedals, of which one is down and one only counted, a
-    // parameter, the pitch wheel in its middle, and notes: 60 is on, while 61 and 72 have ended.
+    // The journal of channel 3. It has a program, the volume, three pedals (one is down, one has only a
+    // count), a parameter, the centred pitch wheel, and notes: 60 is on, while 61 and 72 have ended.
     Bytes journal{ 0x20, 0,    5, 0x18, 0, 0xF8, 1, 2,  3, 3,    7,  0,   64,   63, 66,  127,
                    67,   0x80, 0, 4,    9, 9,    0, 64, 1, 0x79, 60, 100, 0x04, 0,  0x80 };
     journal[4] = static_cast<uint8_t> (journal.size() - 3);
@@ -120,7 +120,7 @@ TEST (RtpMidiPayloadTest, journalsTellWhatHasEnded)
     EXPECT_THAT (*ended, ElementsAre (Message{ 0xB3, 64, 63 }, Message{ 0xE3, 0, 64 }, Message{ 0x83, 61, 0 },
                                       Message{ 0x83, 72, 0 }));
 
-    // Whatever comes, nothing is read past the end.
+    // Whatever the data is, nothing is read past its end.
     std::minstd_rand random (1);
     for (int i = 0; i < 100000; ++i)
     {

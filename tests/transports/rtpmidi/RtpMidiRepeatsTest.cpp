@@ -20,7 +20,7 @@ TEST (RtpMidiRepeats, areNotHeard)
     {
         const char* what;
         std::vector<std::pair<int, Message>> coming;
-        std::string heard; // one sign for each
+        std::string heard; // for each message: "-" if it is a repeat, else "+"
     } cases[] = {
         { "three repeats", { { 0, on }, { 10, off }, { 30, off }, { 70, off }, { 190, off } }, "++---" },
         { "a busy peer", { { 0, on }, { 10, off }, { 30, off }, { 900, off } }, "++--" },
@@ -53,7 +53,7 @@ TEST (RtpMidiRepeats, areNotHeard)
     }
 }
 
-// What the one side says again, the other one knows for what it is.
+// One side repeats its note-offs, and the other side recognises the repeats.
 TEST (RtpMidiRepeats, ofTwentyNotesLeaveTwentyEnds)
 {
     Tr::RtpMidiEndings endings;

@@ -14,10 +14,11 @@ namespace
 class RtpMidiSessionTest : public RtpMidiFixture
 {
 protected:
-    // Of the session that stands.
+    // Opens the input port of the host's only session.
     void openHostPort() { openPort (getHostSession()); }
 
-    // The seconds, from now on, in which such datagrams go to that address.
+    // Adds to `seen` the time of each datagram to `address` whose description begins with `wanted`, in
+    // seconds from now.
     void watch (const BNetAddress& address, std::vector<std::string>& seen, const std::string& wanted)
     {
         const int64_t start = wire.now;
@@ -39,7 +40,7 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_EQ (session.getVisibleName(), "Laptop");
     EXPECT_TRUE (client.play ({ 0x90, 60, 100 }) && session.play ({ 0x90, 60, 100 }));
 
-    // Nothing happens for hours, but that they hear each other.
+    // For two hours, the two only exchange signs of life.
     wire.run (7200 * 1000);
     EXPECT_TRUE (client.isConnected() && session.isConnected());
     EXPECT_EQ (client.getSessionInfo().averageLatency, 1000);
@@ -59,7 +60,8 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_FALSE (session.isWanted() || hosts.isAutoAccept (session.getPeerKey()));
 }
 
-// Else phones that were here once would fill the list of ports, and at last the family.
+// Only the peers that left last stay wanted. Otherwise, phones that were here once would fill the list of
+// ports, and finally the family.
 TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
 {
     hosts.setAllowAllConnections (true);
@@ -85,7 +87,7 @@ TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
     }
     ASSERT_EQ (count ([] (auto& device) { return device.isConnected(); }), 25);
 
-    hosts.setAutoAccept (hosts.getDevices()[0]->getPeerKey(), true); // The user knows him.
+    hosts.setAutoAccept (hosts.getDevices()[0]->getPeerKey(), true); // the user always accepts it
     for (uint32_t phone = 0; phone < 25; ++phone)
         say (RtpMidiPacket::bye, phone, false);
     EXPECT_EQ (count ([] (auto& device) { return device.isWanted(); }), 21);
@@ -94,7 +96,7 @@ TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
     EXPECT_NE (hosts.findDeviceByName ("Phone 5"), nullptr);
 }
 
-// Else what the peer held would go on for ever.
+// Otherwise, the notes that the peer held would go on forever.
 TEST_F (RtpMidiSessionTest, theOldSessionEndsBeforeTheNextOneBegins)
 {
     auto& client = connectClient();
@@ -114,7 +116,7 @@ TEST_F (RtpMidiSessionTest, asksForTheClockLessAndLess)
     watch (toDataPort (hostAddress), seen, "CK (Synchronization) ssrc=");
     client.connect();
     wire.run (35000);
-    // Each exchange is a question and the answer to the answer.
+    // The client sends two packets in each exchange: the question, and the answer to the host's answer.
     EXPECT_THAT (seen,
                  ElementsAre ("0", "0", "1", "1", "2", "2", "3", "3", "4", "4", "19", "19", "34", "34"));
 }
@@ -124,12 +126,12 @@ TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
     auto& client = connectClient();
     wire.run (18000);
     wire.lossPercent = 100;
-    wire.run (1400); // past the question after 19 s
+    wire.run (1400); // the question at 19 s gets lost
     wire.lossPercent = 0;
     wire.run (30000);
     EXPECT_TRUE (client.isConnected());
 
-    // It is busy, and a packet came in this very millisecond whenever it looks.
+    // The client is busy. Whenever it checks for a silence, a packet has arrived in the same millisecond.
     wire.delay = 0;
     for (int i = 0; i < 10000; ++i)
     {
@@ -145,8 +147,8 @@ TEST_F (RtpMidiSessionTest, oneLostAnswerIsNoEndButSilenceIs)
     EXPECT_TRUE (wire.runUntil (65000, [&] { return ! getHostSession().isConnected(); }));
 }
 
-// A host that was started again doesn't know the session, and answers each question with a goodbye without
-// numbers. Anybody could say that, so it neither ends the session nor keeps it.
+// A host that was restarted doesn't know the session. It answers each question with a goodbye without
+// numbers. Any device can send that, so it neither ends the session nor keeps it.
 TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
 {
     auto& client = connectClient();
@@ -155,7 +157,7 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
         hosts.hosts.takeAll();
         host.reset();
         for (auto* session : getHostSessions())
-            session->markDeleted(); // its goodbye finds no way
+            session->markDeleted(); // its goodbye can't be sent
         startHost();
     };
     const auto isOver = [&] { return client.getState() == Idle; };
@@ -163,10 +165,11 @@ TEST_F (RtpMidiSessionTest, noticesThatTheHostHasStartedAnew)
     EXPECT_TRUE (client.isConnected());
     EXPECT_TRUE (wire.runUntil (21000, isOver));
     client.connect();
-    wire.run (20000); // past the question after 19 s
+    wire.run (20000); // past the question at 19 s
     EXPECT_TRUE (client.isConnected());
 
-    // Some hosts know no session that comes from another address. So this computer asks when it has one.
+    // Some hosts don't recognise a session that comes from another address. So this computer asks the host
+    // when its own address has changed.
     forget();
     wire.run (100);
     client.askHost();
@@ -191,7 +194,8 @@ TEST_F (RtpMidiSessionTest, playsOnByAnotherCard)
     EXPECT_TRUE (client.isConnected() && getHostSession().isConnected());
 }
 
-// He went before anybody knew whether he answers. What he plays when he is back was not played meanwhile.
+// The peer vanishes before it is known whether it answers questions. What it plays after its return wasn't
+// played during the silence.
 TEST_F (RtpMidiSessionTest, hearsEachShortNoteAfterTheFirstSilence)
 {
     auto& client = connectClient();
@@ -204,7 +208,7 @@ TEST_F (RtpMidiSessionTest, hearsEachShortNoteAfterTheFirstSilence)
     size_t played = 0;
     for (int i = 0; i < 20; ++i)
     {
-        played += client.play ({ 0x90, 60, 64 }); // once he knows that the host is back
+        played += client.play ({ 0x90, 60, 64 }); // fails until the client knows that the host is back
         wire.run (20);
         played += client.play ({ 0x80, 60, 64 });
         wire.run (30);
@@ -213,7 +217,8 @@ TEST_F (RtpMidiSessionTest, hearsEachShortNoteAfterTheFirstSilence)
     EXPECT_EQ (heard.events.take().size(), played);
 }
 
-// Some programs only ask. This one has the place of one that answers, with or without its goodbye.
+// Some programs only ask questions and answer none. Such a program replaces one that answers, with or without
+// a goodbye from that one.
 TEST_F (RtpMidiSessionTest, playsToTheNextProgramThoughItAnswersNothing)
 {
     for (const bool isGoodbyeSaid : { false, true })
@@ -245,7 +250,8 @@ TEST_F (RtpMidiSessionTest, playsToTheNextProgramThoughItAnswersNothing)
     }
 }
 
-// The client gives up after seconds, the host after a minute. It counts from 0 again.
+// A client gives up a session after seconds, a host after a minute. The restarted client counts its packets
+// from 0 again.
 TEST_F (RtpMidiSessionTest, aPeerThatComesBackIsHeardAtOnce)
 {
     auto* killed = &connectClient();
@@ -273,9 +279,9 @@ TEST_F (RtpMidiSessionTest, endsFromEachState)
     {
         const char* what;
         bool allows;
-        int time; // after the invitation
+        int time; // in ms, after the invitation
         RtpMidiState clientState, hostState;
-        const char* goodbye; // of the host
+        const char* goodbye; // sent by the host
         size_t count;
     };
 
@@ -305,7 +311,7 @@ TEST_F (RtpMidiSessionTest, endsFromEachState)
     }
 }
 
-// What a peer says about lost packets ends the notes that ended there, and nothing more.
+// When the peer reports what was in lost packets, the notes that ended there end, and no others.
 TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
 {
     auto& client = connectClient();
@@ -328,7 +334,8 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
     wire.watch = nullptr;
     wire.lossPercent = 0;
 
-    // This program sends no journals. Here 61 and 62 have ended; the latter was never heard.
+    // This program sends no journals, so the test adds one. It says that 61 and 62 have ended. The host has
+    // never received 62.
     constexpr size_t listHeader = 12;
     constexpr uint8_t hasJournal = 0x40;
     ASSERT_EQ (next.size(), listHeader + 4);
@@ -339,13 +346,13 @@ TEST_F (RtpMidiSessionTest, noNoteHangsWhenItsEndIsLost)
     wire.run (10);
     EXPECT_THAT (heard.events.take(),
                  ElementsAre ("90 3C 40", "90 3D 40", "80 3D 00", "90 40 40",
-                              "80 3D 40")); // At last the end itself, which is sent again.
+                              "80 3D 40")); // finally the note-off itself, which is repeated
     const auto info = getHostSession().getSessionInfo();
     EXPECT_EQ (info.lostPackets, 1);
     EXPECT_EQ (info.recoveredPackets, 1);
 }
 
-// Too long for the repeats of its end, too short for a silence.
+// The interruption is too long for the repeats of the note-off, and too short to count as a silence.
 TEST_F (RtpMidiSessionTest, noNoteHangsAfterAPause)
 {
     auto& client = connectClient();
@@ -414,10 +421,10 @@ TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
         else
             sounding.erase (note);
     EXPECT_GT (begun, count / 2);
-    EXPECT_LE (left + static_cast<int> (sounding.size()), count / 50); // else every third
+    EXPECT_LE (left + static_cast<int> (sounding.size()), count / 50); // without repeats: every third note
 }
 
-// A third computer that knows everything.
+// A third computer knows all numbers and names of the session.
 TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
 {
     RtpMidiSessionCommand known;
@@ -460,7 +467,7 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (heard, 0);
     EXPECT_EQ (session.getSessionInfo().lostPackets, 0);
 
-    // Nobody plays, so the session hears its peer only now and then.
+    // Neither side plays, so the session hears its peer only now and then.
     const auto invite = [&]
     {
         RtpMidiPacket packet;
@@ -473,7 +480,7 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_TRUE (client.isConnected() && session.isConnected());
     EXPECT_EQ (heard, 0);
 
-    // But a peer who has moved gets his session back.
+    // But a peer that has moved gets its session back.
     client.kill();
     hosts.setAllowAllConnections (true);
     ++known.token;
@@ -483,7 +490,8 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
     EXPECT_EQ (getHostSessions().size(), 1U);
 }
 
-// With IPv4 and IPv6, for example. The answers may come in the other order than the invitations.
+// For example, the peer invites over IPv4 and over IPv6. The answers may arrive in another order than the
+// invitations.
 TEST_F (RtpMidiSessionTest, whoInvitesAlongTwoWaysGoesOnByEither)
 {
     const BNetAddress ways[] = { { 0x0A000063, 7000 }, { 0x0A000064, 7000 } };
@@ -511,7 +519,7 @@ TEST_F (RtpMidiSessionTest, whoInvitesAlongTwoWaysGoesOnByEither)
     EXPECT_TRUE (getHostSession().isConnected());
 }
 
-// Some programs have any two ports, and the number behind the one may be somebody else's.
+// Some programs use any two ports. The port after the first one may belong to another program.
 TEST_F (RtpMidiSessionTest, aPeerMayHaveAnyTwoPorts)
 {
     hosts.setAllowAllConnections (true);
@@ -550,7 +558,7 @@ TEST_F (RtpMidiSessionTest, aPeerMayHaveAnyTwoPorts)
     EXPECT_TRUE (answers[0].starts_with ("56515"));
 }
 
-// It had that name before, and another number then.
+// The host had this name before, and the client used another number for it then.
 TEST_F (RtpMidiSessionTest, aSessionOutlivesANewNameOfItsHost)
 {
     Tarv::ApplicationSettings::getExisting()
@@ -562,7 +570,7 @@ TEST_F (RtpMidiSessionTest, aSessionOutlivesANewNameOfItsHost)
     EXPECT_TRUE (client.isConnected());
 }
 
-// While the family doesn't run, a refusal would make peers forget this computer.
+// While the family is stopped, it answers nothing, because a refusal would make peers forget this computer.
 TEST_F (RtpMidiSessionTest, aStoppedFamilyIsSilent)
 {
     hosts.setAllowAllConnections (true);

@@ -17,7 +17,7 @@ struct Deaf : BSocketUDP::Listener
     void dataReceived (BSocketUDP*, const uint8_t*, int, const Tarv::BNetAddress&) override {}
 };
 
-// Peers and firewalls may know the ports, so they stay the same while nobody else has one of them.
+// Peers and firewalls may know the ports. So they stay the same unless another program has one of them.
 TEST (UdpPortPairTest, keepsItsPortsUnlessTheyAreBusy)
 {
     const std::unique_ptr<Tarv::ApplicationSettings> settings (Tarv::ApplicationSettings::getInstance());
@@ -52,14 +52,14 @@ TEST (UdpPortPairTest, keepsItsPortsUnlessTheyAreBusy)
         EXPECT_EQ (open(), after) << busy;
     }
 
-    // The own protocol needs 37000.
+    // The program's own protocol needs port 37000.
     for (const int stored : { 36999, 37000 })
     {
         settings->getSection ("Family")->setInt ("LastPort.Studio", stored);
         EXPECT_NE (open(), stored);
     }
 
-    // No port follows the last one.
+    // There is no port after 65535.
     settings->getSection ("Family")->setInt ("LastPort.Studio", 65535);
     EXPECT_LT (open(), 65535);
 }

@@ -98,7 +98,7 @@ TEST (ABaseDialog, comesBackWhereTheUserPutIt)
         dialog.open();
         if (start == 0)
         {
-            // Until the window manager has done its part, a move is not the user's.
+            // Only moves after the window manager has placed the window count as moves by the user.
             ASSERT_TRUE (runUntil ([&] { return support::hasFrame (dialog); }));
             for (int y = 0; stored ("Top") < 0; ++y)
             {

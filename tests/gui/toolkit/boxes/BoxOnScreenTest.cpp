@@ -7,7 +7,7 @@
 #include <random>
 #include <thread>
 
-// Asks its questions from any thread; hears and goes on the message thread.
+// Asks its questions on any thread. It gets the answers and is destroyed on the message thread.
 namespace
 {
 
@@ -15,7 +15,7 @@ struct Asker : DialogBoxW::Callback
 {
     void onConfirmResult (bool, const DialogBoxW::ReturnInfo&) override { ++answers; }
 
-    int questions = 0; // Written before the asking thread ends.
+    int questions = 0; // written before the asking thread ends
     int answers = 0;
 };
 
@@ -45,7 +45,7 @@ void askAtRandom (unsigned seed, std::vector<std::unique_ptr<Asker>>& living)
 
 } // namespace
 
-// Ends the message loop: no test may follow.
+// This must be the last test, because it ends the message loop.
 TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
 {
     TarvLookAndFeel::ensureInstalled();
@@ -57,10 +57,11 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
             [&, i]
             {
                 askAtRandom (i + 1, living[i]);
-                juce::MessageManager::callAsync ([&] { --running; }); // after all that it asked for
+                // Executed after everything that this thread has asked for.
+                juce::MessageManager::callAsync ([&] { --running; });
             });
 
-    // The user presses here and there; what stays open is closed by id.
+    // The user answers random boxes. The others are closed by their ids.
     std::minstd_rand random (99);
     auto& boxes = *juce::ModalComponentManager::getInstance();
     const auto pressUntilAllAreGone = [&]
@@ -73,7 +74,7 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
                         ->exitModalState (static_cast<int> (random() % 3));
                 return running == 0 && juce::Desktop::getInstance().getNumComponents() == 0;
             },
-            500); // Hundreds of windows on a busy computer.
+            500); // There are hundreds of windows, and the computer may be busy.
     };
     ASSERT_TRUE (pressUntilAllAreGone());
     for (auto& thread : threads)
@@ -90,7 +91,7 @@ TEST (BoxOnScreen, outlivesEightThreadsAndTheMessageLoop)
     for (int i = 0; i < 5; ++i)
         EXPECT_FALSE (DialogBoxW::closeDialogs ("box" + juce::String (i)));
 
-    // Now the program ends while they wait for answers.
+    // Now the program ends while threads wait for answers.
     std::atomic<bool> ended{ false };
     std::atomic<int> asked{ 0 };
     for (int i = 0; i < threadCount; ++i)

@@ -3,7 +3,7 @@
 #include "gui/toolkit/boxes/BoxWindow.h"
 #include "support/GuiTest.h"
 
-// The box in front, as its user sees it.
+// These functions read and operate the box in front, as the user does.
 namespace support
 {
 
@@ -28,7 +28,7 @@ inline bool waitForNoBox()
     return runUntil ([] { return frontBox() == nullptr; });
 }
 
-// Not at once: nobody means a box that comes while he types.
+// Waits until the box takes keys. A new box ignores them, because a user who is typing doesn't mean the box.
 inline void pressKey (const juce::KeyPress& key)
 {
     auto& box = dynamic_cast<BoxWindow&> (*frontBox());

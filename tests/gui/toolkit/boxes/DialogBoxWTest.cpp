@@ -23,7 +23,7 @@ using testing::IsEmpty;
 namespace
 {
 
-// Notes each answer as one word: "choice 7", "confirm 1 yes ticked".
+// Records each answer with the number of its button, such as "choice 9" or "confirmed 1 ticked".
 class Notes : public DialogBoxW::Callback
 {
 public:
@@ -74,7 +74,7 @@ void tick()
     support::click (*support::find<TarvCheckBox> (*frontBox(), [] (TarvCheckBox&) { return true; }));
 }
 
-// While the message thread waits in the box.
+// Calls `act` as soon as a box is open, while the message thread waits for the answer.
 void inNextBox (const std::function<void()>& act)
 {
     juce::Timer::callAfterDelay (2, [act] { frontBox() != nullptr ? act() : inNextBox (act); });
@@ -162,7 +162,7 @@ TEST (DialogBoxW, answersItsCallback)
     ASSERT_TRUE (
         support::runUntil ([] { return juce::Component::getCurrentlyFocusedComponent() != nullptr; }));
     for (const char letter :
-         std::string ("cook")) // without a click before, and none presses "cancel" or "ok"
+         std::string ("cook")) // typed without a click before; no letter presses "cancel" or "ok"
         pressKey (juce::KeyPress (letter, {}, static_cast<juce::juce_wchar> (letter)));
     pressKey (juce::KeyPress (juce::KeyPress::returnKey));
     ASSERT_TRUE (waitForNoBox());
@@ -174,7 +174,7 @@ TEST (DialogBoxW, answersItsCallback)
 
 TEST (DialogBoxW, blocksWhoeverWaits)
 {
-    // The message thread, which goes on with its other work.
+    // The message thread waits, and goes on with its other work.
     bool ticked = false;
     inNextBox (
         []
@@ -193,7 +193,7 @@ TEST (DialogBoxW, blocksWhoeverWaits)
     EXPECT_EQ (DialogBoxW::confirm ("Sure?", "Always", ticked), ButtonKind::no);
     EXPECT_TRUE (ticked);
 
-    // Another thread.
+    // Another thread waits.
     bool cancelled = false;
     auto answer = std::async (std::launch::async, [&]
                               { return DialogBoxW::askYesNoCancel (juce::String ("Go on?"), &cancelled); });
@@ -225,7 +225,8 @@ TEST (DialogBoxW, closesById)
     EXPECT_FALSE (DialogBoxW::closeDialogs ("device"));
     EXPECT_FALSE (DialogBoxW::closeDialogs (""));
 
-    // One on screen, two that wait or are still to come, and one of somebody else.
+    // One box with the id "device" is on screen, and two more wait or aren't created yet. One box has another
+    // id.
     DialogBoxW::confirmWithCallback ("1", "", &notes, "device");
     DialogBoxW::showInformation ("2", &notes, "device");
     support::runMessages();

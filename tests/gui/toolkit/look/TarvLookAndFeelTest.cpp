@@ -71,7 +71,7 @@ TEST (Drawing, blendsColours)
     EXPECT_EQ (interpolateColour (juce::Colour(), green, 0.5f).getAlpha(), 128);
 }
 
-// A frame of one colour and nothing between it and the background.
+// A frame has one colour, without blended pixels between it and the background.
 TEST (Drawing, framesAreSharpAtEveryScale)
 {
     struct Framed : juce::Component

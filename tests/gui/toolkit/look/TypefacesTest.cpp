@@ -26,7 +26,7 @@ static juce::Path outlineOf (const juce::Font& font, const juce::String& text)
     return path;
 }
 
-// How high the ink of a text is above its line, and how wide.
+// Returns the bounds of the text's outline. The base line is at 0.
 static juce::Rectangle<float> inkOf (const juce::Font& font, const char* text)
 {
     return outlineOf (font, juce::String::fromUTF8 (text)).getBounds();
@@ -38,7 +38,7 @@ TEST (Typefaces, haveLettersOfAllScripts)
     {
         const auto font = fontOf (bold);
 
-        // Every letter has a shape of its own, so none is the sign for a missing one.
+        // Every letter has a shape of its own, so none of them is the placeholder for missing characters.
         std::set<std::string> shapes;
         const auto name = juce::String::fromUTF8 ("André Ключ スタジオ");
         for (auto text = name.getCharPointer(); ! text.isEmpty();)
@@ -53,7 +53,8 @@ TEST (Typefaces, haveLettersOfAllScripts)
         const auto own = inkOf (font, "H"), other = inkOf (font, "ス");
         EXPECT_NEAR (other.getHeight(), own.getHeight(), own.getHeight() * 0.25f);
 
-        // A character that no font has is a square; marks that only change their neighbours take no place.
+        // A character that no font has is drawn as a square. Marks that only change their neighbours have no
+        // width.
         EXPECT_TRUE (inkOf (font, "\xF3\xB0\x80\x80").getHeight() > 5);
         EXPECT_EQ (textWidth (font, juce::String::fromUTF8 ("a\xE2\x80\x8D\xEF\xB8\x8F")),
                    textWidth (font, "a"));
@@ -69,7 +70,7 @@ TEST (Typefaces, joinArabicLettersFromRightToLeft)
     const auto width = [&] (const char* text) { return textWidth (font, juce::String::fromUTF8 (text)); };
     EXPECT_LT (width ("با"), width ("ب") + width ("ا") - 1);
 
-    // Its second letter, which stands on the left, is the high one.
+    // The second letter of the word, which is on its left, is the higher one.
     const auto word = outlineOf (font, juce::String::fromUTF8 ("با"));
     juce::Point<float> top;
     for (juce::PathFlatteningIterator line (word); line.next();)
@@ -78,7 +79,7 @@ TEST (Typefaces, joinArabicLettersFromRightToLeft)
     EXPECT_LT (top.x, word.getBounds().getCentreX());
 }
 
-// Their fonts have pictures in place of outlines, where one is installed.
+// If a font for emoji is installed, it has pictures in place of outlines.
 TEST (Typefaces, haveEmojiOfAUsualSize)
 {
     EXPECT_NEAR (textWidth (fontOf (false), juce::String::fromUTF8 ("🎹")), 20, 12);

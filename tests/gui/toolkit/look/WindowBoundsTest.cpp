@@ -20,10 +20,10 @@ TEST (WindowBounds, windowsStayWithinReach)
         Rectangle<int> desktop, stored, expected;
     } cases[] = {
         { one, { 100, 50, 300, 200 }, { 100, 50, 300, 200 } },
-        { one, { -100, -66, 300, 200 }, { -100, -66, 300, 200 } }, // A third is outside.
+        { one, { -100, -66, 300, 200 }, { -100, -66, 300, 200 } }, // A third of the window is outside.
         { one, { -101, -67, 300, 200 }, { 0, 0, 300, 200 } },
         { one, { 901, 735, 300, 200 }, { 700, 600, 300, 200 } },
-        { two, { -900, -90, 300, 200 }, { -900, -90, 300, 200 } }, // The left one of two monitors.
+        { two, { -900, -90, 300, 200 }, { -900, -90, 300, 200 } }, // on the left one of two monitors
         { two, { -1200, 5000, 300, 200 }, { -1000, 600, 300, 200 } },
         { {}, { -5000, 7, 300, 200 }, { -5000, 7, 300, 200 } },
     };
@@ -58,7 +58,7 @@ TEST (WindowBounds, areKeptInTheSettings)
     restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
     EXPECT_EQ (window.getBounds(), Rectangle<int> (41, 61, 500, 400));
     for (const auto* key : { "LogLeft", "LogTop", "LogWidth", "LogHeight" })
-        section->setInt (key, 0); // So earlier versions kept it.
+        section->setInt (key, 0); // Earlier versions stored these values in that case.
     restoreWindowBounds (window, nullptr, true, "Windows", "Log", 300, 200);
     EXPECT_EQ (window.getBounds(), display.withSizeKeepingCentre (300, 200));
 
@@ -99,12 +99,12 @@ TEST (ScaleFactor, leavesNothingCutOff)
     }
 
     window.setSize (1200, 900);
-    setZoom (200); // The screen is too small for that.
+    setZoom (200); // The screen is too small for this zoom.
     EXPECT_EQ (window.getBounds(), Rectangle<int> (0, 0, 800, 600));
     setZoom (0);
 }
 
-// No choice is what the desktop says.
+// Without a zoom (0), the scale factor of the desktop applies.
 TEST (ScaleFactor, followsTheZoomAndTheDesktop)
 {
     const struct
@@ -153,7 +153,7 @@ TEST (PathMacros, knowTheFoldersOfTheUser)
     EXPECT_EQ (expandPathMacros ("%USERDOCS%"), getUserDocumentsPath());
 }
 
-// JUCE reads on behind such a text.
+// JUCE would read beyond the end of a text that ends in the middle of a character.
 TEST (JuceText, incompleteCharactersDoNoHarm)
 {
     for (const auto* text : { "hub", "Andr\xC3\xA9", "\xE3\x82\xB9", "" })

@@ -103,7 +103,8 @@ TEST (LayoutLine, staysThinInTheMiddle)
     line.setHeight (10);
     const auto picture = support::pictureOf (line);
     for (int y = 0; y < 10; ++y)
-        EXPECT_EQ (! picture.getPixelAt (20, y).isTransparent(), y == 4) << y; // The rest is that of its row.
+        // The other pixels show the row behind the line.
+        EXPECT_EQ (! picture.getPixelAt (20, y).isTransparent(), y == 4) << y;
 }
 
 TEST (BImageTileBar, spreadsItsTiles)
@@ -251,7 +252,8 @@ TEST (ListRow, flashesFadesAndComesBack)
 
     row.startNewAnimation();
     runMessages();
-    EXPECT_EQ (colour() & 0xffffff00u, 0xffffff00u); // Its blue comes back with time.
+    // Only blue is missing from white at first, and returns gradually.
+    EXPECT_EQ (colour() & 0xffffff00u, 0xffffff00u);
     EXPECT_LT (colour() & 0xffu, 0xc0u);
     ASSERT_TRUE (runUntil ([&] { return ! row.isColourSpecified (TarvLookAndFeel::backgroundColourId); }));
     row.startNewAnimation();

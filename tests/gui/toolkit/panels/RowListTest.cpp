@@ -78,7 +78,7 @@ TEST (RowList, keepsFadingRowsInTheirPlacesUntilTheyHaveGone)
     EXPECT_EQ (page.height, 30);
     ASSERT_TRUE (runUntil ([&] { return page.rows.getRows().back()->getAlpha() < 1; }));
 
-    page.update ({ { 3, 5 }, { 1, 10 }, { 2, 20 } }); // It is back, with a row of its own.
+    page.update ({ { 3, 5 }, { 1, 10 }, { 2, 20 } }); // The thing is back, with a new row.
     EXPECT_THAT (page.keys(), ElementsAre (3, 1, 2, 2));
     EXPECT_TRUE (page.rows.getRows().back()->isVisible());
 

@@ -25,7 +25,7 @@ protected:
         support::runMessages();
     }
 
-    // How much there is to see on white paper, from 0 to 1.
+    // Returns the average opacity of the area, from 0 to 1.
     static float inkIn (const juce::Image& picture, juce::Rectangle<int> area)
     {
         float ink = 0;
@@ -77,7 +77,7 @@ TEST_F (PictureComponents, buttonShowsItsStateInThePicturesArea)
                        over.getPixelAt (onTheWheel.x, onTheWheel.y).getBrightness());
         }
 
-        // One that is on looks pressed.
+        // A button that is on looks pressed.
         button.setToggleState (true, juce::dontSendNotification);
         EXPECT_NEAR (inkIn (pictureOf (button), area), inkIn (down, area), 0.001f) << name;
 

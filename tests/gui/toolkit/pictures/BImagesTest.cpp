@@ -47,7 +47,7 @@ constexpr Picture allPictures[] = {
     { "webconfigbutton_light", 20, 20 },
 };
 
-// All pictures beside each other at one scale, as they look on their background.
+// Draws all pictures beside each other at one scale, on the background of the window.
 juce::Image drawSheet (float scale)
 {
     const auto size = [scale] (float length) { return juce::roundToInt (length * scale); };
@@ -105,7 +105,7 @@ TEST (BImages, followLookAndDensity)
 {
     support::chooseLook (false);
     const auto light = BImages::get ("router_arrow_light.png");
-    EXPECT_EQ (BImages::get ("router_arrow_light.png"), light); // the same one, not drawn again
+    EXPECT_EQ (BImages::get ("router_arrow_light.png"), light); // the same picture, not drawn again
     const auto tray = BDrawables::get ("trayicon.SVG");
     EXPECT_NE (tray, nullptr);
 
@@ -119,7 +119,7 @@ TEST (BImages, followLookAndDensity)
          { std::pair (1.0, 1), { 1.09, 1 }, { 1.1, 2 }, { 1.5, 2 }, { 2.0, 2 }, { 2.1, 3 } })
         EXPECT_EQ (BImages::scaleFor (density), scale) << density;
 
-    // The program's zoom makes displays denser while it runs.
+    // The zoom can make displays denser while the program runs.
     support::chooseScale (150);
     const auto dense = BImages::get ("router_arrow_light.png");
     support::chooseScale (100);

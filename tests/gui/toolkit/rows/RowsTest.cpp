@@ -24,7 +24,7 @@ using testing::ElementsAre;
 namespace
 {
 
-// A settings page in a window; it owns the rows.
+// A settings page in a window. It owns the rows.
 struct Window : juce::Component
 {
     Window() : controller (*this)
@@ -149,7 +149,8 @@ TEST (Rows, aBoundTextIsLeftAloneWhileItIsTyped)
     editor.setText ("Stage");
     settings().setBool ("Other", true);
     auto& other = window.add (new AppSettingsBooleanPropertyComponent ("Row", "Rows", "Other", false));
-    ASSERT_TRUE (runUntil ([&] { return other.getState(); })); // It hears of changes, too.
+    // This row follows the settings, too, so both rows have been told of the change.
+    ASSERT_TRUE (runUntil ([&] { return other.getState(); }));
     EXPECT_EQ (row.getText(), "Stage");
     editor.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     ASSERT_TRUE (runUntil ([&] { return row.getText() == "Hub"; }));
@@ -194,7 +195,7 @@ TEST (Rows, clicksReachTheListenerUnlessDraggedOrDisabled)
     EXPECT_EQ (row.getExtraComponent()->getRight(), row.getChildComponent (0)->getX());
 }
 
-// The address would be a command if a shell saw it.
+// If a shell got the address, it would execute a part of it.
 TEST (Rows, aLinkHandsItsAddressToTheBrowserAsItIs)
 {
     const auto folder = std::filesystem::temp_directory_path() / "bin";
@@ -273,7 +274,7 @@ TEST (Rows, aChoiceIsMadeOnAPage)
     row.description = juce::String::repeatedString ("0123456789", 16);
     row.subPanelTitle = "Select Protocol";
 
-    // What the row is about goes while its page is open.
+    // The component in `userData` is destroyed between the first choice and the second one.
     auto device = std::make_unique<juce::Component>();
     row.userData = device.get();
     for (const auto* expected : { "75", "75 of nobody" })
@@ -307,7 +308,7 @@ TEST (Rows, aChoiceWithoutItsRowOnlyClosesThePage)
     EXPECT_TRUE (chosen.ids.empty());
 }
 
-// A page that nobody touches draws nothing and runs no timers of its own.
+// A page at rest draws nothing and runs no timers of its own.
 TEST (Rows, aLongPageAtRestCostsNoMoreThanAnEmptyWindow)
 {
     const auto costOfRest = []
@@ -335,7 +336,7 @@ TEST (Rows, aLongPageAtRestCostsNoMoreThanAnEmptyWindow)
         page.setVisible (false);
         ofEmpty += costOfRest();
         page.setVisible (true);
-        costOfRest(); // Its first picture.
+        costOfRest(); // The first drawing of the page doesn't count.
         ofPage += costOfRest();
     }
     RecordProperty ("empty", std::to_string (ofEmpty));

@@ -90,7 +90,7 @@ TEST (TopBarPanel, aLongTitleLeavesTheButtonsAlone)
     EXPECT_EQ (title->getX(), 10);
     EXPECT_EQ (title->getRight(), done->getX());
 
-    // A short one has its place, though not in the middle.
+    // A short title fits beside the buttons, but not in the middle.
     bar.showButton (TopBarPanel::secondRightButton, "Disconnect");
     bar.setTitle ("Stage left");
     runMessages();

@@ -51,7 +51,8 @@ protected:
         other.setBounds (10, 150, 100, 30);
         window.addToDesktop (0);
         window.setVisible (true);
-        // The press that was handled soonest measures all others. On a busy computer each may be late.
+        // The delay of each press is measured by the press that was handled soonest. Several are sent,
+        // because each of them may be late on a busy computer.
         for (int i = 0; i < 5; ++i)
         {
             start = juce::Time::currentTimeMillis();
@@ -63,8 +64,8 @@ protected:
         support::runMessages();
     }
 
-    // With the time at which the display says that it happened, in milliseconds from the start. No press
-    // comes before its time, unless the clock is another one.
+    // Clicks on `part`. `time` is when that happens by the clock of the display, in ms after `start`. The
+    // click is never sent before that time, unless `hasOwnClock` is set.
     void clickAt (juce::Component& part, int time, int x = 20,
                   juce::ModifierKeys buttons = juce::ModifierKeys::leftButtonModifier, int dragged = 0)
     {
@@ -105,7 +106,7 @@ TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
     clickAt (row, 400);
     EXPECT_THAT (takeClicked(), IsEmpty());
 
-    // An alert pushes everything down, and somebody has aimed before.
+    // An alert pushes everything down after the user has aimed.
     first.setTopLeftPosition (10, 60);
     second.setTopLeftPosition (10, 10);
     start = juce::Time::currentTimeMillis();
@@ -115,7 +116,7 @@ TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
     clickAt (row, 900);
     EXPECT_THAT (takeClicked(), ElementsAre ("Second", "row"));
 
-    // Another button comes there, and somebody presses again.
+    // Another button takes the place of this one, and the user presses again.
     clickAt (second, 1600);
     first.setTopLeftPosition (10, 10);
     second.setTopLeftPosition (10, 60);
@@ -125,7 +126,7 @@ TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
     clickAt (first, 1100);
     EXPECT_THAT (takeClicked(), ElementsAre ("First"));
 
-    // The user's own click has just opened something, and it moves for that.
+    // The user's own click has just opened something, and the button moves because of that.
     Clicks::userMoves (60000);
     second.setTopLeftPosition (120, 10);
     start = juce::Time::currentTimeMillis();
@@ -162,7 +163,7 @@ TEST_F (ClicksInAWindow, areThoseOfTheLeftButtonWithoutADrag)
         EXPECT_LE (names.size(), 1u);
     }
 
-    // A double click counts once, and not for what has come in the place of the first.
+    // A double click counts once. Its second press doesn't count for a part that has replaced the first one.
     clickAt (row, time += 1000, 120);
     clickAt (row, time += 100, 120);
     clickAt (first, time += 1000);

@@ -9,7 +9,8 @@ constexpr int64_t noon = 1'700'000'000'000, day = 24 * 3600 * 1000, counterRound
 
 struct Press
 {
-    int64_t timeOfDisplay; // from noon, as all of these
+    // All times are in ms. `timeOfDisplay` and `now` begin at noon.
+    int64_t timeOfDisplay;
     double now;
     double delay;
 };
@@ -19,20 +20,21 @@ struct Press
 TEST (PressClock, measuresPressesByTheSoonestOfThem)
 {
     const std::vector<Press> cases[] = {
-        // As it should be: the second press had to wait.
+        // Both clocks agree. The second press had to wait.
         { { 1000, 1000, 0 }, { 2000, 2700, 700 }, { 3000, 3000, 0 } },
-        // The first press had to wait, which nobody knows until the second.
+        // The first press had to wait, which can't be known before the second one.
         { { 1000, 1700, 0 }, { 2000, 2000, 0 }, { 3000, 3700, 700 } },
-        // Before the first press the computer's clock was set: by 8 seconds or 3 years forward, and by 5
-        // seconds back.
+        // The computer's clock was set before the first press: forward by 8 seconds or 3 years, or back by 5
+        // seconds.
         { { -8000, 1000, 0 }, { -7000, 2700, 700 } },
         { { -1100 * day, 1000, 0 }, { -1100 * day + 1000, 2700, 700 } },
         { { 6000, 1000, 0 }, { 7000, 2700, 700 } },
-        // The display's counter of milliseconds begins anew.
+        // The display's counter of milliseconds has 32 bits, and begins at 0 again.
         { { 1000, 1000, 0 }, { 2000 - counterRound, 2000, 0 }, { 3000 - counterRound, 3700, 700 } },
-        // The display belongs to a computer that has slept for an hour, and its counter with it.
+        // The display belongs to another computer, which has slept for an hour. Its counter has stood still
+        // meanwhile.
         { { 1000, 1000, 0 }, { 2000, 3602000, 0 }, { 3000, 3603700, 700 }, { 4000, 3604000, 0 } },
-        // Somebody reports presses ahead of their time, and tells nothing of the display by that.
+        // A program reports presses ahead of their time. They tell nothing about the clock of the display.
         { { 31000, 1000, -30000 }, { 2000, 2000, 0 }, { 33000, 3000, -30000 }, { 4000, 4700, 700 } },
     };
     for (const auto& presses : cases)

@@ -9,7 +9,7 @@
 using support::pictureOf;
 using support::runUntil;
 
-// On screen, so that it can be clicked.
+// A widget on screen, so that it can be clicked.
 template <typename Widget>
 struct Shown : Widget
 {
@@ -53,7 +53,7 @@ TEST (Buttons, ignoreADoubleClickThatBeganOnAnother)
         support::release (button, button.getLocalBounds().getCentre());
         support::runMessages();
     };
-    pictureOf (button); // Somebody has read it.
+    pictureOf (button); // The text has been drawn, so the user may have read it.
     support::click (button);
     clickAgain();
     button.setButtonText ("Disconnect");
@@ -61,7 +61,7 @@ TEST (Buttons, ignoreADoubleClickThatBeganOnAnother)
     EXPECT_EQ (clicks, (std::vector<juce::String>{ "Connect", "Connect" }));
     support::click (button);
     EXPECT_EQ (clicks.back(), "Disconnect");
-    support::moveMouse (button, { -50, -50 }); // away from the next test
+    support::moveMouse (button, { -50, -50 }); // away from the widgets of the next test
 }
 
 TEST (Buttons, showWhetherTheyAreOn)
@@ -85,7 +85,7 @@ TEST (Switch, reversesHalfWay)
     Shown<ToggleButtonOnOffSlider> slider (48, 30);
     EXPECT_EQ (slider.getBestWidth (30), 48);
 
-    // The knob is the only white on the track.
+    // Returns where the knob begins. Nothing else on the track is white.
     const auto knobAt = [&]
     {
         const auto picture = pictureOf (slider);

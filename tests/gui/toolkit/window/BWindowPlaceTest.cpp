@@ -17,7 +17,7 @@ using support::willStartHidden;
 namespace
 {
 
-// With a window manager, which puts frames around windows and moves them when they appear.
+// These tests run under a window manager, which puts frames around windows and moves them when they appear.
 class MainWindowInAFrame : public testing::Test
 {
 protected:
@@ -25,7 +25,7 @@ protected:
 
     static void TearDownTestSuite() { manager.reset(); }
 
-    // On screen at its place, and still there when all has calmed down.
+    // Expects the window on screen at `place`, and still there after the window manager has finished.
     static void expectPlace (SmallWindow& window, juce::Rectangle<int> place, const char* when)
     {
         const auto isThere = [&]
@@ -51,7 +51,7 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
         window.startUp();
         if (start == 0)
         {
-            // The user puts it there.
+            // The user moves the window to `place`.
             expectPlace (window, window.getBounds(), "new");
             window.setBounds (place);
             support::runMessages();
@@ -99,7 +99,8 @@ TEST_F (MainWindowInAFrame, hasItsTitleBarOnTheScreen)
         return support::isOnScreen (window) && place.getY() > area.getY() + 10
                && place.getWidth() <= area.getWidth() && place.getHeight() < area.getHeight();
     };
-    juce::MessageManager::getInstance()->runDispatchLoopUntil (600); // The window manager moves it, too.
+    // The window manager moves the window, too.
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
     EXPECT_TRUE (runUntil (isWithinReach)) << support::boundsOnScreen (window).toString();
     juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
     EXPECT_TRUE (isWithinReach()) << support::boundsOnScreen (window).toString();
@@ -133,7 +134,8 @@ TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
             };
             ASSERT_TRUE (runUntil (isGrown)) << support::boundsOnScreen (window).toString();
 
-            // So small can the user make it, as the window manager knows. The frame counts too.
+            // The window manager knows the smallest size that the user can give the window. That size
+            // includes the frame.
             const auto isLimited = [&]
             {
                 constexpr size_t smallestWidth = 5, smallestHeight = 6;
@@ -167,7 +169,7 @@ TEST_F (MainWindowInAFrame, standsBehindItsBoxes)
     EXPECT_TRUE (runUntil ([&] { return support::isOnScreen (box); }));
     EXPECT_EQ (box.getScreenBounds().getCentre(), window.getScreenBounds().getCentre());
 
-    // A click on the window behind it brings nothing in front of it.
+    // A click on the window behind the box doesn't bring that window to the front.
     support::click (window.getContent());
     const auto seen = support::pictureOnScreen (box);
     EXPECT_TRUE (support::hasInk (seen, seen.getBounds().reduced (40)));

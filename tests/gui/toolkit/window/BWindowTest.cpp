@@ -19,7 +19,8 @@ namespace
 class MainWindow : public testing::Test
 {
 protected:
-    // As a window manager knows it: JUCE looks once.
+    // Window managers create this atom. It must exist before the first window, because JUCE looks for it only
+    // once.
     static void SetUpTestSuite() { platform::Desktop().atom ("WM_STATE"); }
 
     MainWindow() { Tarv::ApplicationSettings::getInstance()->removeSection ("Current"); }
@@ -118,7 +119,8 @@ TEST_F (MainWindow, startsHiddenWhenItWasHidden)
     EXPECT_TRUE (willStartHidden());
 }
 
-// Desktops that tile their windows know no minimising: it stands there until a panel could bring it back.
+// Desktops that tile their windows can't minimise. A window that should start minimised stays visible there
+// until a panel could bring it back.
 TEST_F (MainWindow, staysWhereItsUserMovesItAndScrolls)
 {
     const platform::Desktop desktop;
@@ -130,7 +132,8 @@ TEST_F (MainWindow, staysWhereItsUserMovesItAndScrolls)
     juce::Rectangle<int> place (321, 234, 456, 345);
     const auto isMoved = [&]
     {
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (500); // Until then it is appearing.
+        // An earlier move would count as part of the window's appearing.
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (500);
         place.translate (0, 1);
         window.setBounds (place);
         support::runMessages();
@@ -149,11 +152,11 @@ TEST_F (MainWindow, staysWhereItsUserMovesItAndScrolls)
     desktop.finish();
 }
 
-// Some desktops that can minimise don't say so. A window behind another tab is hidden as well, but no icon,
-// nor is it one on another workspace.
+// Some desktops can minimise windows, but don't say so. A window behind another tab or on another workspace
+// is hidden, too, but isn't minimised.
 TEST_F (MainWindow, noticesThatTheDesktopMinimisesIt)
 {
-    constexpr uint32_t withdrawn = 0, normal = 1, iconic = 3; // WM_STATE
+    constexpr uint32_t withdrawn = 0, normal = 1, iconic = 3; // values of WM_STATE
     const platform::Desktop desktop;
     desktop.setProperty (desktop.root(), "_NET_SUPPORTED", XCB_ATOM_ATOM, desktop.atom ("_NET_WM_NAME"));
     SmallWindow window (calls);
@@ -185,7 +188,7 @@ TEST_F (MainWindow, noticesThatTheDesktopMinimisesIt)
     desktop.finish();
 }
 
-// Ends the message loop: no test may follow.
+// This must be the last test, because it ends the message loop.
 TEST_F (MainWindow, isNeverShownWhenItsContentRefuses)
 {
     support::windowSettings().setBool ("StartMinimized", true);

@@ -3,7 +3,7 @@
 #include "support/GuiTest.h"
 
 #include <algorithm>
-// After JUCE, whose names it defines as macros.
+// Included after JUCE, because it defines macros with names that JUCE uses.
 #include <X11/extensions/XTest.h>
 
 // JUCE replaces the native window whenever the frame changes.

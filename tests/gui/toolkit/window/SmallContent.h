@@ -7,7 +7,8 @@
 #include <string>
 #include <vector>
 
-// A main window with little in it, which notes what it is told and loads its place as the program does.
+// The small content of a main window. It records the calls that it gets, and restores the bounds of the
+// window as the program does.
 namespace support
 {
 
