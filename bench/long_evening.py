@@ -1,23 +1,33 @@
 #!/usr/bin/env python3
-"""An evening on which everything goes wrong, while three computers play together: 500 messages a second each way, clocks
+"""An evening on which everything goes wrong while three computers play together: 500 messages a second each way, clocks
 and SysEx dumps.
 
-The hubs have windows, whose pages are opened all the time; two are connected over three protocols. Each hub restarts, its
-computer sleeps, protocols end, cables are out for 1 to 10 seconds while a stranger uses the name of who is away, cards are
-pulled out while a second one carries on, and the network loses 5 % of all packets for a while. At random moments friends
-return with another name and another address, clocks are set, banks of sounds go to an instrument on a slow cable while that
-is pulled out, routes are switched off while a key is down, keyboards come and go, and a tablet vanishes and comes back. A
-stranger tries to get in from the first minute to the last.
+The hubs have windows, whose pages are opened all the time. Two hubs are connected over three protocols. During the
+evening
+    - hubs restart, and their computers sleep
+    - protocols end and begin again
+    - cables are out for 1 to 10 seconds, while a stranger uses the name of the absent hub
+    - a network card is pulled out while a second one carries on
+    - the network loses 5 % of all packets for a while.
 
-Tells at the end what was lost outside of changes, what came late, what kept sounding, who stayed outside, what the strangers
-got, whether each hub lives, and how much it has grown since the first sixth. Leaves pictures of the windows in build/evening,
-each with what -list said then. There is neither ALSA nor USB at these computers: the slow cable is a pseudo-terminal in the
-place of a serial port, and keyboards are those of JACK servers.
+At random moments
+    - friends return with another name and another address, and clocks are set
+    - an instrument on a slow cable is pulled out while it receives a bank of sounds
+    - routes are switched off while a key is down
+    - keyboards are plugged in and out, and a tablet disappears and returns.
+
+A stranger tries to get in from the first minute to the last.
+
+At the end, the program prints what was lost outside of changes, what came late, which notes didn't end, which
+connections were missing, what the strangers achieved, whether each hub still runs, and how much it has grown since the
+first sixth. Pictures of the windows are saved in build/evening, each with the output of -list at that moment. These
+computers have neither ALSA nor USB: the slow cable is a pseudo-terminal in place of a serial port, and keyboards are
+those of JACK servers.
 
     cmake --preset release && cmake --build --preset release --target KSPlayer evening
     sudo bench/long_evening.py [MINUTES [SEED]]
 
-BUILD names another folder in build/. The same seed brings the same random moments again. Needs nftables.
+BUILD names another folder in build/. The same seed leads to the same random moments. Needs nftables.
 """
 
 import os
@@ -35,7 +45,8 @@ from evening.strangers import leave_gap, strangers, try_to_get_in
 
 
 def open_pages(hub, is_over):
-    """A click on each tile and on the wheel, and one on "Back". The log takes two, as it stays on the page."""
+    """Opens each page by a click on its tile or on the wheel, and closes it with "Back". The log stays on its page, so
+    it needs two clicks."""
     while not is_over.is_set():
         for x, y in ((341, 235), (404, 235), (467, 235), (531, 235), (594, 235), (658, 235), (658, 235), (674, 176)):
             with hub.window:
@@ -43,11 +54,11 @@ def open_pages(hub, is_over):
                 is_over.wait(1.5)
                 read(hub.name, "xdotool", "mousemove", "320", "176", "click", "1")
                 is_over.wait(1)
-            is_over.wait(0.2)  # Somebody else may want the window.
+            is_over.wait(0.2)  # so that another thread can use the window
 
 
 def plug_device(player, peer):
-    """Plugs a keyboard in at the peer, from where a route brings it to the player, and out again."""
+    """Plugs a keyboard in at the peer, waits until a route has brought its notes to the player, and unplugs it."""
     before = player.keys
     with subprocess.Popen(computers(peer.name, NOTES, "-device", "Stage Piano"), stdin=subprocess.PIPE) as device:
         end = time.monotonic() + 20
@@ -59,18 +70,18 @@ def plug_device(player, peer):
 
 
 def return_changed(friend, number, name):
-    """With another name and another address: those who know him have to see who he is."""
+    """Gives the friend another name and another address, so its peers have to find out which hub it is."""
     friend.rename(name)
     move(friend, {number: 100 + number, 100 + number: 150 + number}.get(int(friend.find_address().split(".")[3]), number))
 
 
 def return_beside(friend, number, name, peer):
-    """The same, while the peer is off."""
+    """Does the same while the peer is off."""
     peer.restart(lambda: friend.restart(lambda: return_changed(friend, number, name)))
 
 
 def plan(studio, stage, guest, dice):
-    """What happens, and in which sixtieth of the evening."""
+    """Yields what happens, each with its time in sixtieths of the evening."""
     hubs = [studio, stage, guest]
     yield 2, "studio restarts", studio.restart
     yield 4, "stage restarts", stage.restart
@@ -91,7 +102,7 @@ def plan(studio, stage, guest, dice):
         yield 47.8 + number, f"{name} loses the second card", lambda h=hub: pull_card(h, "eth1"), 20
         yield 50.5 + number, f"{name} gets another name", lambda h=hub: h.rename(f"The {h.name} of Zoë"), 10
         yield 57 + number / 2, f"{name} gets its old name again", lambda h=hub: h.rename(h.name), 10
-    for first in 7, 54:  # By the second time they have other names.
+    for first in 7, 54:  # The second time, the hubs have other names.
         for seconds in range(1, 9):
             number = seconds % 3
             yield (first + seconds * 0.35, f"{hubs[number].name} has no cable for {seconds} s, and a stranger takes its name",
@@ -109,7 +120,7 @@ def plan(studio, stage, guest, dice):
 
 
 def go_on(incident, least, most, dice, is_over):
-    """Again and again, with so many seconds between."""
+    """Repeats an incident, with `least` to `most` seconds between."""
     while not is_over.wait(dice.uniform(least, most)):
         incident(dice)
 
@@ -124,7 +135,7 @@ def set_clocks(hubs):
 
 
 def begin_evening(hubs):
-    """All are connected, and the first notes play."""
+    """Starts and connects all hubs, and waits for the first notes."""
     studio, stage, guest = hubs
     for hub in hubs:
         hub.furnish()
@@ -144,7 +155,7 @@ def begin_evening(hubs):
 
 
 def follow_plan(hubs, players, steps, part):
-    """Looks at all hubs meanwhile."""
+    """Executes the plan, and checks all hubs meanwhile."""
     listener = next(player for player in players if player.hub == hubs[1] and player.peer == "studio")
     for hub in hubs:
         hub.check_list()

@@ -1,5 +1,5 @@
-// What MIDI 2.0 costs: the translation of a note to a packet and back, beside the parser that every incoming
-// byte passes, and a MIDI-CI device on the ports of a route.
+// Measures what MIDI 2.0 costs. The translation of a note to a packet and back is compared with the parser
+// that every incoming byte passes. Then a route is measured with and without a MIDI-CI device on its ports.
 
 #include "../tests/midi/ports/FakeFamily.h"
 #include "midi/ports/ByteParser.h"
@@ -50,7 +50,8 @@ namespace
 
 constexpr int notesInTurn = 1000;
 
-// Nanoseconds for one note, the median of many turns; the two take turns, so that a busy machine slows both.
+// Returns the nanoseconds for one note, each the median of many turns. The functions alternate, so that a
+// busy computer slows both equally.
 template <typename First, typename Second>
 std::array<double, 2> compare (First&& first, Second&& second)
 {
@@ -114,7 +115,7 @@ void measureTranslation()
     const auto [there, parsed] =
         compare ([&] (uint8_t note) { translation.play (note); }, [&] (uint8_t note) { parser.play (note); });
     std::printf ("a note to UMP and back %.1f ns, ByteParser %.1f ns; %ld allocations\n", there, parsed,
-                 allocations - before - 24); // of the lists of times
+                 allocations - before - 24); // allocated by the lists of times
 }
 
 void measureRoute()
@@ -147,7 +148,8 @@ void measureRoute()
     while (! family.isOpen (true, "A") || ! family.isOpen (true, "B") || ! family.isOpen (false, "B"))
         std::this_thread::sleep_for (std::chrono::milliseconds (5));
 
-    // The listeners of the manager hear all ports, so each turn has its own state of the device.
+    // The manager's listeners receive from all ports, so the device would slow a route without it, too.
+    // Therefore each round measures first without the device, and then with it.
     for (int round = 0; round < 20; ++round)
     {
         without.push_back (compare (playTo ("A"), playTo ("B"))[0]);
@@ -177,8 +179,8 @@ long residentKilobytes()
     return resident * 4;
 }
 
-// What strangers may send to a device: Discoveries under 10,000 names, random and cut messages, tunnel
-// messages and a SysEx in packets that never ends.
+// Sends what strangers may send to a device: Discovery messages from 10,000 ids, random and truncated
+// messages, tunnel messages, and a SysEx in packets that never ends.
 void measureStrangers()
 {
     auto& manager = *MidiManager::instance();
@@ -222,7 +224,8 @@ void measureStrangers()
         if (i % 10 == 0)
             message = discovery (1 + i / 10);
         else if (i % 10 < 4)
-            message = { 0xF0, 0x7D, 0x10, 0x30, 0x26, 1, 2, 0, 3, 4, 5, 6, 0xF7 }; // goes on for ever
+            // A packet of a message that never ends.
+            message = { 0xF0, 0x7D, 0x10, 0x30, 0x26, 1, 2, 0, 3, 4, 5, 6, 0xF7 };
         else
         {
             CIWriter writer (static_cast<CIKind> (0x20 + random() % 0x60), 1 + random() % 2,

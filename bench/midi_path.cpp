@@ -1,4 +1,4 @@
-// How long a message takes from an input to an output, and what a change of the routes costs.
+// Measures how long a message takes from an input to an output, and what a change of the routes costs.
 
 #include "../tests/midi/ports/FakeFamily.h"
 #include "midi/ports/MidiManager.h"
@@ -25,7 +25,7 @@ double nanosecondsSince (Clock::time_point start)
     return std::chrono::duration<double, std::nano> (Clock::now() - start).count();
 }
 
-// The clock itself takes its time, which is taken off again.
+// Reading the clock takes time itself. This time is subtracted from each result.
 const double clockCost = []
 {
     std::vector<double> times (10000);
@@ -51,7 +51,7 @@ struct Idle : MIDIMessageListener
     void receive (MIDIAlias*, MIDIMessage&, bool&) override {}
 };
 
-// A running manager with as many inputs and outputs, named "0", "1"...
+// A running manager with the given numbers of inputs and outputs, named "0", "1"...
 struct Hub
 {
     Hub (int inputs, int outputs) : manager (*MidiManager::instance())

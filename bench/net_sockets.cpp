@@ -1,6 +1,6 @@
-// Round trips over the loopback interface: two ends throw one message back and forth, each answer sent from
-// where the question came in. BSocketUDP and BTCPStream stand beside the bare socket calls, measured in
-// turns, so that a busy machine slows both alike.
+// Measures round trips over the loopback interface. Two ends send one message back and forth, and each
+// answers on the thread that has received. BSocketUDP and BTCPStream are compared with bare socket calls.
+// They alternate, so that a busy computer slows both equally.
 #include "foundation/net/BSocketUDP.h"
 #include "foundation/net/BTCPStream.h"
 
@@ -21,13 +21,13 @@ constexpr size_t turns = 40, tripsPerTurn = 2500;
 
 using Times = std::vector<double>; // microseconds
 
-// Takes the time from one answer to the next.
+// Measures the time from one answer to the next.
 class Stopwatch
 {
 public:
     explicit Stopwatch (Times& allTimes) : times (allTimes) {}
 
-    // False when the turn is over.
+    // Returns false when the turn is over.
     bool answerCame()
     {
         const auto now = Clock::now();
@@ -76,7 +76,7 @@ platform::Socket boundSocket (int type, BNetAddress& address)
     return socket;
 }
 
-// Answers until `isWanted` says no or the socket is closed.
+// Answers until `isWanted` returns false or the socket is closed.
 template <typename IsWanted>
 void bareLoop (const platform::Socket& socket, IsWanted&& isWanted)
 {
@@ -93,7 +93,8 @@ void bareLoop (const platform::Socket& socket, IsWanted&& isWanted)
     }
 }
 
-// On a thread of its own, as BSocketUDP and BTCPStream do it: the system wakes the main thread faster.
+// Runs on a separate thread, as BSocketUDP and BTCPStream do, because the system wakes the main thread
+// faster.
 void askOnThread (const platform::Socket& socket, Stopwatch& watch)
 {
     std::thread ([&] { bareLoop (socket, [&] { return watch.answerCame(); }); }).join();
@@ -185,7 +186,7 @@ struct Player : Tarv::BTCPStream::Listener
     Stopwatch* watch = nullptr;
 };
 
-// The stream only connects, so the other end is bare here too.
+// BTCPClientStream can only connect, so the other end is a bare socket here too.
 void ourTcp (Times& times)
 {
     BNetAddress address;

@@ -1,7 +1,7 @@
 #include "SessionBench.h"
 #include "transports/netmidi2/M2Net_MMInit.h"
 
-// What a session of Network MIDI 2.0 costs.
+// Measures what a session of Network MIDI 2.0 costs.
 int main (int count, char** arguments)
 {
     using namespace Tr;

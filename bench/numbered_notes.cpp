@@ -1,19 +1,24 @@
-// Another program at a hub: it plays numbered notes to the virtual port of a peer, 500 messages a second,
-// clocks at 120 beats a minute and a SysEx dump every two seconds. On another channel it holds each key for five
-// seconds. It listens to what the same program plays there. bench/long_evening.py starts it.
+// Another program at a hub. bench/long_evening.py starts it.
 //
 //     numbered_notes PEER
 //
-// rests when it reads "rest", until it reads "play". It prints a line each second: how many notes came, how many
-// were missing among them, how many messages were not in their order or damaged, the longest time in ms without
-// any, how many clocks and dumps came, how many notes sound for longer than the peer can have held them and been
-// silent, how many notes came from a keyboard there, how many notes began more than a second after they were
-// played, the latest of all in ms, and for how many ms this program itself was not called or was behind, as on a
-// computer that has too much to do.
+// plays to the virtual port of a peer: numbered notes with 500 messages a second, clocks at 120 beats a
+// minute, and a SysEx dump every two seconds. On another channel it holds each key for five seconds. It also
+// listens to what the same program plays at the peer. When it reads "rest", it pauses until it reads "play".
+//
+// Each second it prints a line with these numbers:
+// - notes received, and notes missing among them
+// - messages that were out of order or damaged
+// - the longest time without any message, in ms
+// - clocks and dumps received
+// - notes that sound for longer than the peer can have held them and been silent
+// - notes received from a keyboard at the peer
+// - notes that began more than a second after they were played, and the greatest delay, in ms
+// - the longest time for which this program itself wasn't called or was behind, in ms, as on a busy computer
 //
 //     numbered_notes -device NAME
 //
-// is such a keyboard. It plays on channel 2 until its standard input ends, be it in the middle of a note.
+// is such a keyboard. It plays on channel 2 until its standard input ends, even in the middle of a note.
 
 #include "support/JackServer.h"
 
@@ -34,9 +39,9 @@
 namespace
 {
 
-// A note begins and ends with the same number, which stands in its pitch and velocity. Numbers follow the
-// clock that all of these computers share, so whoever hears one knows when it was played.
-constexpr uint32_t messageCount = 2 * 128 * 127; // then the numbers begin anew
+// A note begins and ends with the same number, which is coded in its pitch and velocity. Numbers follow the
+// clock that all of these computers share, so the receiver of a note knows when it was played.
+constexpr uint32_t messageCount = 2 * 128 * 127; // then the numbers begin again
 
 using Message = std::array<uint8_t, 3>;
 
@@ -55,7 +60,7 @@ uint32_t read (const jack_midi_event_t& event)
     return 2 * (bytes[1] + 128u * (bytes[2] - 1u)) + (bytes[0] == 0x80 ? 1 : 0);
 }
 
-// Of a size that comes in pieces.
+// Returns a SysEx that is long enough to arrive in pieces.
 std::array<uint8_t, 600> makeDump()
 {
     std::array<uint8_t, 600> dump{ 0xF0, 0x7D };
@@ -67,10 +72,11 @@ std::array<uint8_t, 600> makeDump()
 
 const auto dump = makeDump();
 
-// Each one is played again only after ten minutes: nothing but its own end silences it.
+// Each key is played again only after ten minutes, so only its own end can silence it.
 constexpr uint8_t heldChannel = 15;
 constexpr uint64_t messagesForHeldKey = 2500;
-constexpr std::chrono::seconds longestNote (5 + 12 + 3); // held, then its player silent, then noticed by the hub
+// The key is held, then its player is silent, then the hub notices.
+constexpr std::chrono::seconds longestNote (5 + 12 + 3);
 constexpr uint8_t noKey = 128;
 
 struct Counts
@@ -104,7 +110,8 @@ public:
 
     void rest (bool isSo) { isResting = isSo; }
 
-    // The hub may have made its ports anew. What sounded then is over.
+    // Connects to the hub's ports again if the hub has created new ones. Notes that sounded on the old ones
+    // have ended.
     void join()
     {
         if (! jack_port_connected (out))
@@ -129,7 +136,7 @@ private:
             endNotes (target);
             next = due - due % 2;
         }
-        else if (due > next + 500) // This computer slept, or is too slow. A note that it was playing ends.
+        else if (due > next + 500) // This computer slept, or is too slow. A note that was playing ends.
         {
             if (next > 0)
                 counts.pause = std::max (counts.pause.load(), static_cast<uint32_t> (2 * (due - next)));
@@ -142,7 +149,7 @@ private:
 
         const auto pause = std::chrono::duration_cast<std::chrono::milliseconds> (now - previous).count();
         counts.pause = std::max (counts.pause.load(), static_cast<uint32_t> (pause));
-        if (now - previous > std::chrono::seconds (1)) // This computer slept, and so did its notes.
+        if (now - previous > std::chrono::seconds (1)) // This computer slept, so the notes didn't get older.
             for (auto& since : soundingSince)
                 since += since == Time() ? Time::duration() : now - previous;
         previous = now;
@@ -251,7 +258,7 @@ private:
         }
         const auto skipped = (number + messageCount - expected) % messageCount;
         if (number < messageCount && number % 2 == 1 && skipped > messageCount / 2)
-            return; // RTP-MIDI says the end of a note several times.
+            return; // RTP-MIDI repeats the end of a note several times.
         ++counts.received;
         if (number == messageCount || skipped > messageCount / 2)
             ++counts.misplaced;
@@ -261,7 +268,7 @@ private:
             expected = (number + 1) % messageCount;
     }
 
-    const std::string listening, playing; // the ports of the hub
+    const std::string listening, playing; // ports of the hub
     jack_client_t* client;
     jack_port_t *in = nullptr, *out = nullptr;
     uint64_t next = 0;
@@ -269,7 +276,7 @@ private:
     std::atomic<bool> isResting{ false }, isListeningAnew{ false };
     uint32_t expected = 0;
     size_t heardOfDump = 0;
-    std::array<Time, 16 * 128> soundingSince{}; // of each channel
+    std::array<Time, 16 * 128> soundingSince{}; // for each channel and key
     Time last = std::chrono::steady_clock::now(), previous = last;
 };
 

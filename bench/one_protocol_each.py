@@ -1,21 +1,28 @@
 #!/usr/bin/env python3
-"""An evening of friends who move. Four computers play together, each two of them by one protocol alone, so that none hides
-the faults of another.
+"""An evening of friends that move. Four computers play together, and each pair uses only one protocol, so that no
+protocol hides the faults of another.
 
-Hubs get other names and addresses, change their network cards, lose their cables for 1 to 20 seconds, are killed, end and
-start anew; computers sleep, and two swap their addresses. A stranger takes an address that a friend has left, and says his
-name and id. Within 25 seconds after each of these all play together again, by the same ports, without a question to anybody,
-and each is listed once. Whom it doesn't concern plays on without a gap. No note stays on, no hub dies, and the stranger gets
-nothing. At some moments nobody plays: then no note tells a hub that something has changed.
+Hubs get other names and addresses, change their network cards, lose their cables for 1 to 20 seconds, are killed, end
+and restart. Computers sleep, and two swap their addresses. A stranger takes an address that a friend has left, and
+claims to have its name and id.
+
+Within 25 seconds after each of these events,
+    - all hubs play together again, by the same ports and without a question to any user
+    - each hub is listed once
+    - hubs that aren't affected have played on without a gap
+    - no note hangs, no hub has ended, and the stranger has got nothing.
+
+At some moments no hub plays, so that no note shows a hub that something has changed.
 
     cmake --preset release && cmake --build --preset release --target KSPlayer evening
     sudo bench/one_protocol_each.py [--minutes 20] [SEED [STORY...]]
 
-The same seed brings the same stories again. STORY is the number of one, or a word for all of a kind: name, address, both,
-cards, cable, kill, end, sleep, swap, stranger. After a fault all begins anew, and a line tells how to repeat it. What the hubs
-said until then, and what -list told all the time, is kept in build/evening/one_protocol_each.
+The same seed leads to the same stories. STORY is the number of a story, or a word for all stories of a kind: name,
+address, both, cards, cable, kill, end, sleep, swap, stranger. After a fault all computers start again, and a line tells
+how to repeat the story. The output of the hubs until then, and everything that -list has shown, is kept in
+build/evening/one_protocol_each.
 
-BUILD names another folder in build/. COMPUTERS names one for the computers: each evening needs its own.
+BUILD names another folder in build/. COMPUTERS names a folder for the computers. Each evening needs its own.
 """
 
 import argparse
@@ -38,9 +45,9 @@ from evening.stories import STORIES, Friend
 from evening.strangers import STRANGER, Impostor
 
 NAMES = ("studio", "stage", "guest", "cellar")
-PAIRS = (((0, 1), (2, 3)), ((0, 2), (1, 3)), ((0, 3), (1, 2)))  # of one protocol each
-LONGEST = 25  # in s, until all is as before
-SILENCE = 18  # in s, after which they play on when nobody has played
+PAIRS = (((0, 1), (2, 3)), ((0, 2), (1, 3)), ((0, 3), (1, 2)))  # the pairs of each protocol
+LONGEST = 25  # in s, until all hubs must play again
+SILENCE = 18  # length of the silence in s, if no hub plays
 FOLDER = PICTURES + "/one_protocol_each"
 QUESTION = re.compile("wants to connect|wants its password|Wrong password|did not let this|can't show")
 
@@ -51,7 +58,7 @@ def at_once(action, things):
 
 
 class Evening:
-    """Hubs that have just met, and a stranger. It lasts until something fails."""
+    """Hubs that have just connected, and a stranger. The evening lasts until something fails."""
 
     def __init__(self, seed):
         self.seed, self.numbers, self.told, self.lists, self.impostor = seed, [], set(), [], None
@@ -66,9 +73,9 @@ class Evening:
         change(self.players, "the first connection", self.connect_all)
 
     def start(self, hub):
-        if not self.has_ipv6:  # Its addresses stay when others change.
+        if not self.has_ipv6:  # because IPv6 addresses stay when others change
             read(hub.name, "sh", "-c", "echo 1 | tee /proc/sys/net/ipv6/conf/*/disable_ipv6")
-        hub.environment["DISPLAY"] = ""  # What it says in the terminal is kept.
+        hub.environment["DISPLAY"] = ""  # without a window, so that its output is kept
         hub.furnish()
         hub.start()
 
@@ -103,7 +110,7 @@ class Evening:
             move(self.stranger, len(NAMES) + 1)
 
     def play_story(self, number, kind):
-        """Whether all went well."""
+        """Plays a story. Returns whether all went well."""
         self.numbers.append(number)
         dice = random.Random(f"{self.seed} {number}")
         friend = Friend(self.hubs, number, self.note_left_addresses(), dice)
@@ -120,11 +127,12 @@ class Evening:
         return False
 
     def note_left_addresses(self):
-        """Those that hubs had and nobody had since, the latest at the end."""
+        """Returns the addresses that hubs have left and no computer uses now, the latest at the end."""
         now = [hub.find_address() for hub in self.hubs]
         self.addresses = [address for address in self.addresses if address not in now] + now
         left = [address for address in self.addresses if address not in now + self.strange_addresses]
-        return [number for number in (int(address.rpartition(".")[2]) for address in left) if number < 100]  # not of cards
+        # Addresses above 100 belong to second cards.
+        return [number for number in (int(address.rpartition(".")[2]) for address in left) if number < 100]
 
     def play_moment(self, text, concerned, action, silence):
         tell(f"{text} ({time.strftime('%H:%M:%S')})")
@@ -146,7 +154,8 @@ class Evening:
         while (now := time.monotonic() - begin) < LONGEST + 3:
             at_once(lambda hub: self.look_at_list(hub, begin), self.hubs)
             time.sleep(max(0, begin + now + 1 - time.monotonic()))
-        at_once(lambda hub: self.look_at_list(hub, begin), self.hubs)  # A busy computer may have told nothing for long.
+        # A busy computer may have listed nothing for a while.
+        at_once(lambda hub: self.look_at_list(hub, begin), self.hubs)
         for player in players:
             player.is_calm = player.clean_seconds >= 3
             if not player.is_calm:
@@ -155,13 +164,14 @@ class Evening:
             tell(f"   all play after {max(0, now - min(player.clean_seconds for player in players)):.0f} s")
 
     def look_at_list(self, hub, begin):
-        """No friend waits for an answer. As soon as all play, each is connected, and nothing else is told."""
+        """Checks a hub's -list: it asks no question about a friend. When all play, each friend is connected, and
+        nothing else is listed."""
         do_all_play = all(player.clean_seconds > 1 for player in self.players)
         answer, now = hub.say("-list"), f"after {time.monotonic() - begin:.1f} s"
         lines = [line.partition(" In JACK")[0] for line in answer.splitlines() if '"' in line]
         lines = [line for line in lines if not line.startswith("Route:")]
         self.lists.append(f"{time.strftime('%H:%M:%S')} {hub.name}, {now}\n" + "\n".join(lines) + "\n\n")
-        for address in self.strange_addresses:  # His questions stay for a while.
+        for address in self.strange_addresses:  # Questions about the stranger stay for a while.
             lines = [line for line in lines if not re.search(rf"\b{address}[:)]", line)]
         for line in lines:
             if QUESTION.search(line):
@@ -171,7 +181,7 @@ class Evening:
             self.tell_once(hub, str(lines), f"all play {now}, and it tells:\n" + "\n".join(lines))
 
     def tell_once(self, hub, key, text):
-        """In each moment."""
+        """Reports a fault only once in each moment."""
         if (hub, key) not in self.told:
             self.told.add((hub, key))
             hub.tell_fault(text)
@@ -188,7 +198,7 @@ class Evening:
 
 
 def choose_stories(seed, wanted):
-    """Numbers with their kinds. In each round all kinds come once."""
+    """Yields the numbers of stories with their kinds. Each round contains every kind once."""
     for number in map(int, wanted) if wanted and wanted[0].isdigit() else itertools.count():
         turn, place = divmod(number, len(STORIES))
         kind = random.Random(f"{seed} round {turn}").sample(list(STORIES), len(STORIES))[place]

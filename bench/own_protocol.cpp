@@ -1,5 +1,6 @@
-// What the own network protocol costs: this hub plays to others on the same computer, and each plays back
-// what it gets. A message passes two managers and two sessions on its way there, and again on its way back.
+// Measures what the program's own network protocol costs. This hub plays to others on the same computer, and
+// each sends everything back. So each message passes two managers and two sessions, and the same again on its
+// way back.
 #include "Echo.h"
 #include "foundation/AutoDelete.h"
 #include "midi/ports/MIDIDeviceRequester.h"
@@ -76,7 +77,7 @@ platform::Socket openStream()
     return socket;
 }
 
-// Gives back what comes, with nothing of ours in between.
+// Sends back what it receives through a bare socket.
 void echoBare (int port)
 {
     const auto socket = openStream();
@@ -125,7 +126,7 @@ void report (const char* what, Times& times)
     std::fflush (stdout);
 }
 
-// One short message each millisecond, and when it came back.
+// Sends one short message each millisecond, and measures when it comes back.
 class Trips
 {
 public:
@@ -154,8 +155,8 @@ private:
     std::atomic<Clock::rep> arrival{ 0 };
 };
 
-// What comes back from the peers. Each kind of message has its own use. Long SysEx comes in pieces, with
-// nothing between them.
+// Receives what comes back from the peers. Each kind of message has its own purpose. Long SysEx comes in
+// pieces, with nothing between them.
 struct Ear : MIDIMessageListener
 {
     void receive (MIDIAlias* alias, MIDIMessage& message, bool&) override
@@ -182,7 +183,7 @@ struct Ear : MIDIMessageListener
         }
     }
 
-    std::function<void()> onNote = [] {}; // Changed only while no note is on its way.
+    std::function<void()> onNote = [] {}; // changed only while no note is under way
     std::atomic<MIDIAlias*> onlyFrom{ nullptr };
     std::array<std::atomic<int>, 16> counters{}; // of the messages that came in their order, by channel
     std::atomic<int> wholeSysEx{ 0 }, wrong{ 0 };
@@ -223,7 +224,8 @@ class Bench
 public:
     Bench() : hub ("Bench", 0)
     {
-        hub.net.startServer(); // The only one: a directory keeps 16 servers of one computer.
+        // The only server here, because a directory keeps at most 16 servers of one computer.
+        hub.net.startServer();
         hub.midi.addMessageListener (&ear);
         ear.sysEx.assign (65536, 0);
         for (size_t i = 0; i < ear.sysEx.size(); ++i)
@@ -234,7 +236,7 @@ public:
 
     ~Bench() { hub.midi.messageListeners.remove (&ear); }
 
-    // True when it plays back.
+    // Returns whether the peer sends back what it receives.
     bool addPeer (const std::string& kind = "echo")
     {
         const auto name = "Peer " + std::to_string (peers.size() + 1);
@@ -254,7 +256,7 @@ public:
                        || (kind == "deaf"
                            && hub.net.isDeviceActive (Tr::Peers::instance()->findByText (name.c_str())));
             });
-        std::this_thread::sleep_for (100ms); // Answers that are still on their way.
+        std::this_thread::sleep_for (100ms); // waits for answers that are still under way
         ear.onNote = [] {};
         return answers;
     }
@@ -265,7 +267,7 @@ public:
         hub.midi.sendToAlias (alias, message);
     }
 
-    // In turns, so that a busy machine slows both alike.
+    // The two alternate, so that a busy computer slows both equally.
     void measureTrips (const platform::Socket& bare)
     {
         auto* peer = Hub::to ("Peer 1");
@@ -343,7 +345,7 @@ public:
                      threadCount, count() / time.count(), count(), messageCount, ear.wrong.load());
     }
 
-    // The last peer takes nothing. The note for all is timed when the last of the others has answered.
+    // The last peer reads nothing. A note for all peers is timed until the last of the others has answered.
     void measureFanOut()
     {
         std::atomic<int> answers{ 0 };

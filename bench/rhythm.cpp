@@ -1,5 +1,6 @@
-// Whether notes keep their distances on the way to another computer: a program plays them at random places of
-// JACK's periods at one computer, another one hears them at the other. Times are those that JACK gives them.
+// Measures whether notes keep their distances on the way to another computer. A program plays them at random
+// positions in JACK's periods on one computer, and another program receives them on the other one. All times
+// come from JACK.
 #include "app/Computers.h"
 
 #include <algorithm>
@@ -17,9 +18,9 @@ using support::NetworkHosts;
 namespace
 {
 
-constexpr size_t noteCount = 1000; // each begins or ends one
+constexpr size_t noteCount = 1000; // each one begins or ends a note
 
-// The other program at one of the two computers. It prints the time of each note when all are through.
+// The program on one of the two computers. When all notes have been played, it prints the time of each.
 class Player
 {
 public:
@@ -65,7 +66,7 @@ public:
     }
 
 private:
-    // One in 20 ms or so
+    // Plays about one note in 20 ms.
     void play (void* buffer, uint32_t frames)
     {
         jack_midi_clear_buffer (buffer);
@@ -85,7 +86,7 @@ private:
         for (uint32_t i = 0; jack_midi_event_get (&event, buffer, i) == 0; ++i)
             if (const auto* bytes = event.buffer; event.size == 3 && bytes[2] > 0 && bytes[0] < 0xA0)
                 if (const auto number = ((bytes[2] - 1u) * 128 + bytes[1]) * 2 + (bytes[0] == 0x80 ? 1 : 0);
-                    number < noteCount && times[number] == 0) // Some protocols repeat an end.
+                    number < noteCount && times[number] == 0) // Some protocols repeat the end of a note.
                     times[number] = timeOf (event.time);
     }
 
@@ -125,7 +126,7 @@ void measure (const char* protocol, const support::Words& hostWords, const char*
 
     const auto listener = startPlayer (server, false, "TarvNet:host1"),
                player = startPlayer (client, true, "TarvNet:host0 (play)");
-    std::this_thread::sleep_for (seconds (3)); // until the start has calmed down
+    std::this_thread::sleep_for (seconds (3)); // until the hubs have finished starting
     player->writeLine ("play");
     ASSERT_TRUE (player->waitForLine ("played", seconds (60)));
     std::this_thread::sleep_for (std::chrono::milliseconds (500));

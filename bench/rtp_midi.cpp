@@ -1,7 +1,7 @@
 #include "SessionBench.h"
 #include "transports/rtpmidi/RtpMidi_MMInit.h"
 
-// What a session of RTP-MIDI costs.
+// Measures what a session of RTP-MIDI costs.
 int main (int count, char** arguments)
 {
     using namespace Tr;

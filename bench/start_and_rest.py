@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""How long the program takes until its window stands, and what it costs at rest with and without a window,
-when 50 devices, 100 aliases and 50 routes are stored.
+"""Measures how long the program takes until its window is complete, and how much processor time it needs at rest, with
+and without a window. 50 devices, 100 aliases and 50 routes are stored.
 
     cmake --preset release && cmake --build --preset release --target KSPlayer
     sudo unshare -mnupf --mount-proc --kill-child bench/start_and_rest.py [SECONDS AT REST]
@@ -13,7 +13,7 @@ import sys
 import tempfile
 import time
 
-TASKBAR = 1280 * 4 * 32  # in bytes of the picture
+TASKBAR = 1280 * 4 * 32  # size of the taskbar in the picture, in bytes
 PROGRAM = os.path.join(os.path.dirname(os.path.abspath(__file__)), "../build/release/KSPlayer")
 
 
@@ -62,7 +62,7 @@ def quietly(*command, **options):
 
 
 def start_screen(folder):
-    """Its picture stands in a file of the folder."""
+    """Starts an X server, which keeps its picture in a file in the folder."""
     server = subprocess.Popen(["Xvfb", "-displayfd", "1", "-noreset", "-screen", "0", "1280x800x24",
                                "-fbdir", folder], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
     return server.stdout.readline().strip()
@@ -83,7 +83,7 @@ class Hub:
                 / os.sysconf("SC_CLK_TCK")
 
     def measure_rest(self, seconds):
-        time.sleep(10)  # until it has settled
+        time.sleep(10)  # until the start is complete
         before = self.processor_time()
         time.sleep(seconds)
         return (self.processor_time() - before) / seconds * 100
@@ -94,7 +94,7 @@ class Hub:
 
 
 def picture_changes(screen, begin, seconds):
-    """When the picture above the taskbar changed."""
+    """Returns the times at which the picture above the taskbar changed."""
     last, changes = b"", []
     while time.monotonic() < begin + seconds:
         with open(screen, "rb") as file:

@@ -1,10 +1,11 @@
 #!/usr/bin/env python3
-"""Hubs of two versions are friends: either calls, either is renamed, gets another address or starts anew, and plays on.
-Then the new version takes over the settings of the old one, and the old one has them back.
+"""Tests hubs of two versions that are friends. Each of them calls the other one, is renamed, gets another address and
+restarts, and the music must go on. Then the new version takes over the settings of the old one, and after that the old
+one uses them again.
 
-    bench/two_versions.py OLD_PROGRAM [PROTOCOL...]     net, nm2 and rtp; "settings" tries only the second part
+    bench/two_versions.py OLD_PROGRAM [PROTOCOL...]     net, nm2 and rtp; "settings" tests only the second part
 
-The new version is that in build/release; BUILD names another folder in build/. Needs the rights of root.
+The new version is the one in build/release. BUILD names another folder in build/. Needs the rights of root.
 """
 
 import os
@@ -29,7 +30,7 @@ SETTINGS = (("-virtualPorts", "2"), ("-addRoute", "TarvNet 1", "TarvNet 2"), ("-
 
 
 def start(versions):
-    """Computers with a hub of each of these versions."""
+    """Starts one computer for each of these versions, with its hub."""
     names = ("studio", "stage")[:len(versions)]
     subprocess.run(computers("start", *names), check=True)
     hubs = [Hub(name, peer, program=program) for name, peer, program in zip(names, reversed(names), versions)]
@@ -56,7 +57,7 @@ def play_through_changes(caller, called, protocol):
 
 
 def read_lists(hub):
-    """What a user has: ports, routes and friends."""
+    """Returns what the user sees: ports, routes and friends."""
     answer = hub.say("-list")
     ports = {f"{kind}: {name}" for kind, names in re.findall(r"^(Inputs|Outputs): (.*)", answer, re.MULTILINE)
              for name in names.split(", ")}
@@ -64,7 +65,7 @@ def read_lists(hub):
 
 
 def hand_settings_over(old, new):
-    """To the new version and back. Leaves what each has stored then in build/evening."""
+    """Hands the settings over to the new version and back. Saves what each version has stored in build/evening."""
     studio, stage = start((old, old))
     try:
         connect(studio, stage, PROTOCOLS)
@@ -100,7 +101,8 @@ def hand_settings_over(old, new):
 
 
 def keep_settings(old, new):
-    """What a user has set stands in the file as the old version has written it, whichever version ran since."""
+    """Checks that the user's settings stay in the file as the old version has written them, whichever version runs
+    later."""
     subprocess.run(computers("start", "studio"), check=True)
     try:
         hub = Hub("studio", "stage", program=old)

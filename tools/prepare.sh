@@ -1,5 +1,5 @@
-# Read by ./run and ./test: installs the packages that are missing, then defines `build PRESET TARGET...`. Who only
-# runs the program needs nothing for tests.
+# Sourced by ./run and ./test. Installs the packages that are missing, and defines `build PRESET TARGET...`. ./run
+# doesn't install packages for tests.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
@@ -24,7 +24,8 @@ if [ -n "$missing" ]; then
     $as_root apt-get install -y --no-install-recommends $missing >&2
 fi
 
-# The system ends compilers that take more memory than there is: 700 MB each, and one file 150 MB more.
+# A compiler takes up to 700 MB, and one file takes 150 MB more. If there isn't enough memory, the system kills
+# compilers, so fewer of them run at once.
 build() # PRESET TARGET...
 {
     if [ ! -f "build/$1/build.ninja" ]; then
@@ -34,10 +35,10 @@ build() # PRESET TARGET...
     local memory swap limit=()
     read -r memory swap <<<"$(awk '/^(MemAvailable|SwapFree):/ { printf "%d ", $2 / 1024 }' /proc/meminfo)"
     local compilers=$(((memory - 150) / 700))
-    if [ "$compilers" -lt $(($(nproc) + 2)) ]; then # which is how many ninja starts
+    if [ "$compilers" -lt $(($(nproc) + 2)) ]; then # the number that ninja starts by default
         limit=(-j $((compilers > 1 ? compilers : 1)))
     fi
-    # Told by its whole path, build.ninja isn't made anew first, and ninja knows whether there is anything to do.
+    # With its whole path, build.ninja isn't regenerated first, and ninja says whether there is anything to do.
     if [ $((memory + swap)) -lt 850 ] &&
         ! ninja -C "build/$1" -f "$PWD/build/$1/build.ninja" -n "${@:2}" | grep 'no work to do' >/dev/null; then
         echo "Only $((memory + swap)) MB of memory are free, and compiling takes 850 MB at times. If it fails, close" \

@@ -1,4 +1,4 @@
-"""The computers of the evening, and what is told about them."""
+"""The simulated computers of the evening, and functions that print what happens."""
 
 import os
 import subprocess
@@ -9,7 +9,7 @@ TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))
 BUILD = TOP + "/build/" + os.environ.get("BUILD", "release")
 PEERS = TOP + "/tests/support/"  # programs that speak the protocols
 BEGIN = time.monotonic()
-AT_ONCE = ("chrt", "--rr", "1")  # The music goes before all else that the processors have to do.
+AT_ONCE = ("chrt", "--rr", "1")  # gives real-time priority, because music must not wait for other work
 
 
 def tell(*words):
@@ -26,7 +26,7 @@ def folder_of(name):
 
 
 def read(*words, longest=30):
-    """What a command on a computer prints."""
+    """Runs a command on a computer and returns its output."""
     try:
         return subprocess.run(computers(*words), stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True,
                               timeout=longest, check=False).stdout
@@ -44,9 +44,9 @@ def wait_until(is_so, longest):
 
 
 class Program:
-    """Reads words, and prints lines; it ends with its input.
+    """A program on a computer. It reads commands and prints lines, and ends with its input.
 
-    It has a session of its own, as hubs do: when a shell ends, the system ends those of its programs that are stopped.
+    It has its own session, as hubs do, because the system ends stopped programs of a shell when the shell ends.
     """
 
     def __init__(self, computer, *words):
@@ -59,14 +59,14 @@ class Program:
             self.hear(line.strip())
 
     def hear(self, line):
-        """Called with each line, on a thread of its own."""
+        """Called with each line, on a separate thread."""
 
     def say(self, *lines):
         try:
             self.process.stdin.write("".join(line + "\n" for line in lines))
             self.process.stdin.flush()
         except OSError:
-            pass  # It has ended.
+            pass  # The program has ended.
 
     def end(self):
         try:

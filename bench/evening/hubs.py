@@ -1,4 +1,4 @@
-"""Hubs, and who plays at them all evening."""
+"""Hubs, and the programs that play at them all evening."""
 
 import os
 import re
@@ -14,14 +14,15 @@ SET_CLOCK = BUILD + "/bench/set_clock.so"
 NOTES = BUILD + "/bench/numbered_notes"
 PICTURES = TOP + "/build/evening"
 FRIENDS = {"studio", "stage", "guest", "Tablet", "Wi-Fi Synth"}
-# Their routes come and go.
+# Routes of these instruments come and go.
 INSTRUMENTS = ("Loader", "Slow Synth", "Piano", "Sound Module", "Keyboard", "Fader Box", "Tablet", "Wi-Fi Synth")
-LONGEST_PAUSE = 400  # in ms, of a computer that has too much to do
-MOST_LATE = 4  # The first notes after a gap may still begin,
-PAUSE = 2200  # and all that waited for so long, in ms: a hub takes a pause for a gap after 1.75 to 2.15 s.
+LONGEST_PAUSE = 400  # in ms, of a busy computer
+MOST_LATE = 4  # number of late notes that may begin after a gap
+# In ms. A shorter delay of notes is no fault, because a hub notices a gap only after 1.75 to 2.15 s.
+PAUSE = 2200
 MOST_GROWTH = 10  # in MB
 
-# How a hub calls another one, how that one lets it in, and how both see each other before.
+# The commands to call a hub, to accept the caller, and to make both discover each other.
 PROTOCOLS = {
     "net": ("-netConnect", "-netConnectOrAccept", ("-netStart",)),
     "nm2": ("-nm2cConnect", "-nm2hConnect",
@@ -37,23 +38,25 @@ class Hub:
         self.process, self.routes = None, None
         self.faults, self.starts, self.sleeps, self.deaths, self.hung, self.growth = 0, 0, 0, 0, 0, None
         self.sizes = []
-        self.life = threading.RLock()  # Who has it may end the hub: words to one that doesn't run would start another.
+        # Lock it to end the hub or to send commands, because a command to a hub that doesn't run would start another
+        # one.
+        self.life = threading.RLock()
         self.longest_silence = 1000
-        self.window = threading.Lock()  # Who has it clicks there.
+        self.window = threading.Lock()  # lock it to click in the window
 
     def furnish(self, settings=""):
-        """Before the first start."""
+        """Call this before the first start."""
         os.makedirs(self.folder() + "/.config/Tarv")
         with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", "w", encoding="utf-8") as file:
             file.write("[Current]\nAutoStartAsked=1\n" + settings)
         read(self.name, "sh", "-c", "chrt --all-tasks --rr --pid 2 $(pidof jackd)")
-        # A /dev of its own, where nobody else sees new serial ports.
+        # The computer gets its own /dev, so that other computers don't see its new serial ports.
         read(self.name, "sh", "-c", "mount --rbind /dev /mnt && mount -t tmpfs tmpfs /dev && ln -s /mnt/* /dev")
         self.set_clock(0)
         self.environment |= {"LD_PRELOAD": SET_CLOCK, "CLOCK": self.folder() + "/clock"}
 
     def set_clock(self, seconds):
-        """By how much its clock differs from that of all others."""
+        """Sets by how many seconds the hub's clock differs from that of all others."""
         with open(self.folder() + "/clock", "r+b" if os.path.exists(self.folder() + "/clock") else "wb") as file:
             file.write(struct.pack("=q", seconds))
 
@@ -78,7 +81,7 @@ class Hub:
                 self.tell_fault(f"ended with code {code}")
 
     def die(self):
-        """As if it had crashed: it says goodbye to nobody."""
+        """Kills the hub, so that it says goodbye to no peer."""
         with self.life:
             read(self.name, "pkill", "-KILL", "-x", "KSPlayer")
             self.process.wait(30)
@@ -123,7 +126,7 @@ class Hub:
 
     def read_settings(self):
         if not os.path.exists(self.folder() + "/.config/Tarv/KSPlayer.tkss"):
-            return ""  # It hasn't started yet.
+            return ""  # The hub hasn't started yet.
         with open(self.folder() + "/.config/Tarv/KSPlayer.tkss", encoding="utf-8") as file:
             return file.read()
 
@@ -135,7 +138,7 @@ class Hub:
         return len(re.findall(rf'^"{peer}"( \(.*\))? is connected', self.say("-list"), re.MULTILINE))
 
     def check_list(self):
-        """Nobody else is in, and all routes are those of the beginning."""
+        """Checks that only friends are connected, and that the routes are still those of the beginning."""
         answer = self.say("-list")
         for name in re.findall(r'^"(.*?)"(?: \(.*\))? is connected', answer, re.MULTILINE):
             if name not in FRIENDS:
@@ -148,7 +151,7 @@ class Hub:
             self.tell_fault(f"other routes: {routes ^ self.routes}\n{answer}")
 
     def take_picture(self, number):
-        """Of the window, with what -list says of the same moment."""
+        """Saves a picture of the window, and the output of -list at the same moment."""
         with self.window:
             read(self.name, "xdotool", "search", "--name", "^Tarv Network$", "windowsize", "400", "600")
             path = f"{PICTURES}/{number:02}-{self.name}"
@@ -161,7 +164,7 @@ class Hub:
                 file.write(answer)
 
     def measure(self):
-        """Resident memory in MB, open files, threads."""
+        """Returns the resident memory in MB and the numbers of open files and threads."""
         text = read(self.name, "sh", "-c", "p=$(pidof KSPlayer); cat /proc/$p/status; ls /proc/$p/fd | wc -l")
         found = re.search(r"VmRSS:\s*(\d+).*Threads:\s*(\d+).*\n(\d+)\n", text, re.DOTALL)
         return (int(found[1]) / 1024, int(found[3]), int(found[2])) if found else None
@@ -173,7 +176,7 @@ class Hub:
             tell(f"{self.name}: {now[0]:.1f} MB, {now[1]} files, {now[2]} threads")
 
     def tell_growth(self, begin, length):
-        """Compares the usual sizes of two equally long times: from the beginning, and the last ones."""
+        """Compares the median sizes in two periods of equal length, one from `begin` and one at the end."""
         if not any(begin <= size[0] <= begin + length for size in self.sizes):
             tell(f"{self.name}: the evening was too short to see whether it grows")
             return
@@ -187,7 +190,7 @@ class Hub:
 
 
 def connect(caller, called, protocols):
-    """As their users do: one asks, and the other one lets him in."""
+    """Connects two hubs as their users would: one asks, and the other one accepts."""
     for hub in caller, called:
         hub.say(*(word for protocol in protocols for word in PROTOCOLS[protocol][2]))
 
@@ -203,9 +206,10 @@ def connect(caller, called, protocols):
 
 
 class Player(Program):
-    """Plays at a hub, and listens to the other one."""
+    """Plays at a hub, and listens to the notes from its peer."""
 
-    last_pause = 0  # of any computer: what is late or missing after it is not the fault of a hub
+    # Time of the last pause of any computer. Notes that are late or missing after it aren't a hub's fault.
+    last_pause = 0
 
     def __init__(self, hub, peer):
         self.hub, self.peer, self.clean_seconds, self.is_calm = hub, peer, 0, False
@@ -217,7 +221,7 @@ class Player(Program):
     def hear(self, line):
         self.line = line
         received, missing, misplaced, silence, clocks, dumps, hanging, keys, late, latest, pause = map(int, line.split())
-        if LONGEST_PAUSE < pause < 10000:  # Else it slept.
+        if LONGEST_PAUSE < pause < 10000:  # A longer pause means that the computer slept.
             Player.last_pause = time.monotonic()
             tell(f"{self.hub.name} itself paused for {pause} ms")
         self.heard += received
@@ -244,7 +248,7 @@ changes = {"begun": 0, "done": 0}
 
 
 def change(players, text, action, longest=90):
-    """What gets lost meanwhile doesn't count, but all has to go on soon."""
+    """Runs an action that may interrupt the music. Lost notes don't count, but all players must play again soon."""
     changes["begun"] += 1
     for player in players:
         player.is_calm = False

@@ -1,4 +1,4 @@
-"""What happens all evening at the instruments of a hub, at random moments. Nobody else may notice it."""
+"""Random events at the instruments of a hub. Other hubs must not notice them."""
 
 import time
 
@@ -12,7 +12,7 @@ LONGEST_BANK = 30  # in s: 60,000 bytes take 19
 
 
 class Instrument(Program):
-    """Knows which of its notes sound. Without other words it is one at the JACK server."""
+    """Knows which of its notes sound. Without `words`, it is an instrument at the JACK server."""
 
     def __init__(self, hub, name, *words):
         self.hub, self.name, self.sounding, self.heard = hub, name, set(), 0
@@ -23,7 +23,7 @@ class Instrument(Program):
         try:
             data = bytes.fromhex(line)
         except ValueError:
-            return  # It tells of its session.
+            return  # a message about its session
         for place, status in enumerate(data):
             key = (status & 15, *data[place + 1:place + 2])
             if status & 0xF0 == 0x90 and data[place + 2:place + 3] != b"\0":
@@ -33,7 +33,7 @@ class Instrument(Program):
                 self.sounding.discard(key)
 
     def hears(self, player, longest):
-        """A key is held there until it is heard here. The player may have to wait for a hub that starts."""
+        """Returns whether a key of the player is heard here. The player may have to wait for a hub that starts."""
         before, self.starts_before = self.heard, self.hub.starts
         end = time.monotonic() + longest
         while self.heard == before and time.monotonic() < end:
@@ -71,11 +71,12 @@ class Rack:
         self.insist("-setSerialPortBaudrate", "/dev/ttyUSB0", "31250")
         self.join("Loader", "Slow Synth")
         self.join("Piano", "Sound Module")
-        # It says nothing, but keeps the port open. When a pseudo-terminal closes while it is full, the last notes go.
+        # This route carries no notes, but keeps the port open. If a full pseudo-terminal is closed, its last notes are
+        # lost.
         self.join("Sound Module", "Slow Synth")
 
     def insist(self, *words):
-        """A port may just have come, and a hub may just restart."""
+        """Repeats a command until it succeeds, because a port may be new and a hub may be restarting."""
         if not wait_until(lambda: "Done" in self.hub.say(*words), 60):
             self.hub.tell_fault(f"refused for 60 s: {' '.join(words)}")
 
@@ -87,7 +88,8 @@ class Rack:
             instrument.end()
 
     def load_bank(self, dice):
-        """Its cable is pulled out, or its route is switched off, while a bank of sounds is on its way."""
+        """Sends a bank of sounds to the slow instrument. Meanwhile its cable is pulled out, or its route is switched
+        off."""
         if not self.slow.expect_note(self.loader, 60):
             return
         self.loader.say("bank 60000", RELEASE)
@@ -113,11 +115,11 @@ class Rack:
         self.join("Piano", "Sound Module")
 
     def plug_keyboards(self, dice):
-        """Several come, each plays, and they go one after the other."""
+        """Plugs in several keyboards. Each plays and is then unplugged."""
         keyboards = [Instrument(self.hub, f"Keyboard {number}") for number in range(1, dice.randrange(2, 6))]
         time.sleep(dice.uniform(0, 2))
         for keyboard in dice.sample(keyboards, len(keyboards)):
-            self.hub.say("-addRoute", keyboard.name, "Sound Module")  # It may not be there yet.
+            self.hub.say("-addRoute", keyboard.name, "Sound Module")  # The keyboard may not be found yet.
             keyboard.say(PRESS.replace("90", "91"))
             time.sleep(dice.uniform(0, 0.5))
             keyboard.end()
@@ -125,9 +127,9 @@ class Rack:
 
 
 class Tablet:
-    """Has called the hub by RTP-MIDI. Beside it is an instrument that the hub has called."""
+    """A tablet that has called the hub by RTP-MIDI. Its computer also has an instrument that the hub has called."""
 
-    name = "tablet"  # of its computer
+    name = "tablet"  # the name of its computer
 
     def __init__(self, hub):
         self.hub, self.hung = hub, 0
@@ -153,7 +155,8 @@ class Tablet:
                                   self.hub_address, "5004")
 
     def start_program_again(self):
-        """As its user does when the hub is elsewhere: it has no other way to find it."""
+        """Starts the program again, as its user does when the hub has another address, because it can't find the hub
+        itself."""
         self.program.end()
         self.start_program()
 
@@ -162,7 +165,7 @@ class Tablet:
         return "Done" in self.hub.say("-addRoute", "Fader Box", f"To {name}")
 
     def move_fader(self, is_over):
-        """A clock and a fader go there all the time, also while nobody takes them."""
+        """Sends a clock and fader movements all the time, even while the tablet is absent."""
         value = 0
         while not is_over.wait(0.02):
             value = (value + 1) % 128
@@ -172,7 +175,7 @@ class Tablet:
         return self.hub.find_address() not in (None, self.hub_address)
 
     def expect_fader(self):
-        """The hub may go elsewhere meanwhile."""
+        """Waits until fader movements arrive. The hub may get another address meanwhile."""
         self.synth.expect_note(self.fader, 60)
         if self.has_hub_moved():
             self.start_program_again()
@@ -183,7 +186,7 @@ class Tablet:
             self.start_program_again()
 
     def vanish(self, dice):
-        """For a moment, or for so long that its session ends. A key is released meanwhile."""
+        """Disconnects the tablet for a moment, or until its session ends. A key is released meanwhile."""
         self.expect_fader()
         breaks = self.hub.starts + self.hub.sleeps
         seconds = dice.choice((dice.uniform(1, 5), dice.uniform(10, 20), dice.uniform(40, 60)))
@@ -194,7 +197,7 @@ class Tablet:
         plug_cable(TABLET, True)
         what = f"the tablet was away for {seconds:.1f} s"
         self.synth.expect_silence(what, 45)
-        with self.hub.life:  # It doesn't begin to sleep now.
+        with self.hub.life:  # The hub can't start or sleep meanwhile.
             is_going_on = breaks == self.hub.starts + self.hub.sleeps and self.hub_address == self.hub.find_address()
             if seconds < 8 and is_going_on:
                 self.program.expect_silence(what, 20)

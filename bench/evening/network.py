@@ -1,4 +1,4 @@
-"""What happens to cables, network cards, addresses and whole computers."""
+"""Changes of cables, network cards and addresses, and sleeping computers."""
 
 import os
 import signal
@@ -19,8 +19,8 @@ def lose_cable(number, seconds):
 
 
 def sleep(hub, number, seconds, while_asleep=lambda: None):
-    """No program runs there, and no packet comes in."""
-    with hub.life:  # Nobody types there.
+    """Stops all programs of the hub's computer, and its network."""
+    with hub.life:  # No command is sent to the hub meanwhile.
         hub.sleeps += 1
         sleep_now(hub, number, seconds, while_asleep)
 
@@ -33,18 +33,18 @@ def sleep_now(hub, number, seconds, while_asleep):
     read(hub.name, "sh", "-c", "kill -CONT -1")
     with open(f"{hub.folder()}.pid", encoding="utf-8") as file:
         target = f"--target\0{file.read().strip()}\0"
-    for process in filter(str.isdigit, os.listdir("/proc")):  # nsenter stops with what it runs
+    for process in filter(str.isdigit, os.listdir("/proc")):  # nsenter was stopped together with its command
         try:
             with open(f"/proc/{process}/cmdline", encoding="utf-8") as file:
                 if target in file.read():
                     os.kill(int(process), signal.SIGCONT)
         except OSError:
-            pass  # It has just ended.
+            pass  # The process has just ended.
     plug_cable(number, True)
 
 
 def plug_card(hub, number, card):
-    """The second one only plays when the first one is out."""
+    """Plugs in a network card. The second card is used only while the first one is out."""
     folder = os.path.dirname(hub.folder())
     with open(f"{folder}/switch.pid", encoding="utf-8") as switch, open(f"{folder}/{hub.name}.pid", encoding="utf-8") as own:
         places = switch.read().strip(), own.read().strip()
@@ -63,7 +63,8 @@ def pull_card(hub, card):
 
 
 def move(hub, address):
-    """Gives it the address 10.66.0.ADDRESS. All hear whose that is now, as other systems tell it."""
+    """Gives a hub the address 10.66.0.ADDRESS. The computer announces the new address to all others, as other systems
+    do."""
     read(hub.name, "sh", "-c", f"""
         add='ip address add 10.66.0.{address}/24 broadcast + dev eth0'
         $add
@@ -82,7 +83,7 @@ def swap_addresses(hubs):
 
 def lose_packets(hubs, percent):
     for hub in hubs:
-        hub.longest_silence = 3000 if percent > 0 else 1000  # Lost packets are sent again.
+        hub.longest_silence = 3000 if percent > 0 else 1000  # because lost packets are sent again
         rules = "flush ruleset\n"
         if percent > 0:
             rules += ("table netdev bad {\nchain incoming {\ntype filter hook ingress device eth0 priority 0;\n"

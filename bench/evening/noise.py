@@ -1,8 +1,9 @@
 #!/usr/bin/python3
-"""A stranger who talks all the time. Arguments: the hub's address, its port for Network MIDI 2.0, and for how many seconds.
+"""A stranger that sends all the time. Arguments: the hub's address, its port for Network MIDI 2.0, and the time in
+seconds.
 
-From 100 ports he asks who is there, what time it is, sends long datagrams full of commands that don't exist, invites under
-ever new names, and says what means nothing.
+From 100 ports it sends discovery requests, clock requests, long datagrams with unknown commands, invitations under ever
+new names, and random bytes.
 """
 
 import random
@@ -12,8 +13,8 @@ import sys
 import time
 
 
-WHO_IS_THERE = bytes([0x37, 1, 0, 0])  # by the own protocol
-WHAT_TIME_IS_IT = b"\xFF\xFFCK" + struct.pack(">IBxxx24x", 77, 0)  # by RTP-MIDI
+WHO_IS_THERE = bytes([0x37, 1, 0, 0])  # in the program's own protocol
+WHAT_TIME_IS_IT = b"\xFF\xFFCK" + struct.pack(">IBxxx24x", 77, 0)  # in RTP-MIDI
 
 
 def make_invitation(number):
@@ -39,7 +40,7 @@ def main():
 
 
 def call(address):
-    """Nonsense in place of a session."""
+    """Sends random bytes instead of beginning a session."""
     try:
         with socket.create_connection((address, 37000), 1) as link:
             link.sendall(random.randbytes(random.randrange(1400)))

@@ -1,8 +1,10 @@
 #!/usr/bin/python3
-"""An instrument at a usual MIDI cable, which takes 3,125 bytes a second, behind a serial port that it makes.
+"""An instrument on a classic MIDI cable, which takes 3,125 bytes a second, behind a serial port that this program
+creates.
 
-Argument: the port's file. Prints the notes that it hears, one a line in hexadecimal. Pulls its cable out with the word
-"out" and plugs it in with "in"; it has power of its own, so its notes go on sounding. Ends with its input.
+Argument: the port's file. The program prints the notes that it receives, one per line in hexadecimal. The command "out"
+pulls the cable out, and "in" plugs it in. Meanwhile notes go on sounding, because the instrument has its own power. The
+program ends with its input.
 """
 
 import os
@@ -25,7 +27,7 @@ class Cable:
         os.symlink(os.ttyname(self.ends[1]), self.file)
 
     def pull(self):
-        """The file goes first: who hears that the port is lost must not find it."""
+        """Removes the file first, because a program that notices the loss of the port must not find it."""
         os.unlink(self.file)
         for end in self.ends:
             os.close(end)
@@ -33,7 +35,7 @@ class Cable:
 
 
 class Hearing:
-    """Finds the notes among all that comes."""
+    """Finds the notes in the received bytes."""
 
     def __init__(self):
         self.message = []
@@ -45,7 +47,7 @@ class Hearing:
             self.message = [byte] if byte >= 0x80 else self.message + [byte]
             if len(self.message) == 3 and self.message[0] < 0xC0:
                 print(*(f"{part:02X}" for part in self.message), flush=True)
-                self.message = self.message[:1]  # The next one may leave it out.
+                self.message = self.message[:1]  # The next message may omit the status byte.
             elif len(self.message) > 3:
                 self.message = [0xF0]
 
@@ -65,7 +67,7 @@ def main():
         else:
             heard_until = now
         if select.select([0], [], [], 0)[0]:
-            words = os.read(0, 1000).decode().split()  # Both may have come, when the computer is busy.
+            words = os.read(0, 1000).decode().split()  # On a busy computer, both commands may have come.
             if not words:
                 break
             for word in words:

@@ -1,6 +1,7 @@
-"""What happens to friends who move. Each story is a row of moments: what is told of it, whom it concerns, and what is done.
+"""Stories about friends that move. Each story is a sequence of moments: a text, the hubs that are affected, and an
+action.
 
-All of it follows from the dice and from the stories before.
+Everything follows from the random numbers and from earlier stories.
 """
 
 from evening.network import lose_cable, move, plug_card, pull_card, sleep, swap_addresses
@@ -9,14 +10,14 @@ OTHER_NAMES = ("attic", "The Björk Room", "garden", "stage 2", "Zoë", "kitchen
 
 
 class Friend:
-    """The one whom a story is about, with a name and an address that nobody has.
+    """The hub that a story is about, with a new name and a new address that no hub has now.
 
-    Somebody else may have had the address before: then others know him by it.
+    Another hub may have had this address before. If so, peers remember that hub at this address.
     """
 
     def __init__(self, hubs, number, left_addresses, dice):
         self.hub, self.other = dice.sample(hubs, 2)
-        self.place = hubs.index(self.hub) + 1  # of its computer
+        self.place = hubs.index(self.hub) + 1  # number of its computer
         taken = [hub.known_name for hub in hubs]
         self.new_name = dice.choice([name for name in (self.hub.name, *OTHER_NAMES) if name not in taken])
         self.new_address = dice.choice((10 + number % 80, *left_addresses[-1:]))
@@ -32,7 +33,7 @@ class Friend:
         self.take_address()
 
     def choose_change(self, dice):
-        """What changes while nobody sees it."""
+        """Chooses what changes while the hub is absent."""
         return dice.choice((("", lambda: None), (f' as "{self.new_name}"', self.take_name),
                             (f" at {self.new_address}", self.take_address),
                             (f' as "{self.new_name}" at {self.new_address}', self.take_both)))
@@ -89,7 +90,8 @@ def swap(friend, _evening, _dice):
 
 
 def meet_stranger(friend, evening, dice):
-    """He is heard by all while the friend plays, and then also while that one is away for a moment."""
+    """A stranger claims to be the friend, first while the friend plays, and then also while the friend is absent for a
+    moment."""
     old_address = friend.hub.find_address().rpartition(".")[2]
     yield f"gets the address {friend.new_address}", [friend.hub], friend.take_address
     yield ("has a stranger at its old address, who says its name and id", [],

@@ -1,4 +1,4 @@
-"""Strangers at a computer of their own. They know what everybody hears: names, ids and addresses."""
+"""Strangers on a separate computer. They know what every computer on the network can learn: names, ids, addresses."""
 
 import random
 import subprocess
@@ -11,7 +11,7 @@ from evening.network import lose_cable
 IMPOSTOR = BUILD + "/bench/impostor"
 STRANGER = "stranger"
 EVERYBODY = "10.66.0.255"
-GAINS = ("is in", "has ", "accepted", "heard", "connected")  # how a line begins that tells of one
+GAINS = ("is in", "has ", "accepted", "heard", "connected")  # beginnings of lines that report a success of a stranger
 strangers = {"gaps": 0, "tries": 0, "got": 0}
 
 
@@ -23,7 +23,7 @@ def note_gain(hub, how, output):
 
 
 def list_tricks(hub, friend, hubs):
-    """All that he can say to a hub, most of it in the name of a friend, who is there."""
+    """Returns everything that a stranger can send to a hub, mostly in the name of a friend that is present."""
     address, port, name, friend_id = hub.find_address(), hub.find_midi2_port() or "5673", friend.known_name, friend.find_id()
     others = [other.find_address() or address for other in hubs]
     return {
@@ -42,9 +42,10 @@ def list_tricks(hub, friend, hubs):
 
 
 def try_to_get_in(hubs, seed, is_over):
-    """One trick after the other, from the first minute to the last.
+    """Tries one trick after the other, all evening.
 
-    Over protocols without a proof he may get in while a friend is away: what that one says of himself is known to all.
+    Over protocols without a proof, a stranger may be accepted while a friend is absent, because every computer can
+    learn what that friend says of itself.
     """
     dice = random.Random(f"{seed} strangers")
     while not is_over.is_set():
@@ -65,11 +66,11 @@ def try_to_get_in(hubs, seed, is_over):
 
 
 class Impostor:
-    """A stranger who uses the name and the id of a hub, calls all others and is called by them."""
+    """A stranger that uses the name and the id of a hub, calls all others and is called by them."""
 
     def __init__(self, friend, hubs):
         self.friend, self.programs = friend, []
-        read(STRANGER, "pkill", "-KILL", "-x", "impostor")  # He has one server.
+        read(STRANGER, "pkill", "-KILL", "-x", "impostor")  # because a computer can have only one such server
         own_id, name = friend.find_id(), friend.known_name
         self.start(IMPOSTOR, "answer", name, own_id, "10.66.0.255")
         for number, hub in enumerate(hubs):
@@ -87,7 +88,7 @@ class Impostor:
         return self.programs[-1]
 
     def announce(self, address):
-        """By multicast DNS too, so hubs find the friend's name and id here."""
+        """Announces the stranger by multicast DNS too, so that hubs find the friend's name and id at this address."""
         name, own_id = self.friend.known_name, self.friend.find_id()
         self.start("python3", PEERS + "network_midi2_peer.py", name, own_id, "host", "7100")
         self.start("python3", PEERS + "rtp_midi_peer.py", "device", "7200", name)
@@ -98,7 +99,7 @@ class Impostor:
         announcer.stdin.flush()
 
     def end(self):
-        """Tells what he got."""
+        """Ends the stranger and reports what it got."""
         for program in self.programs:
             note_gain(self.friend, "in its name", program.communicate()[0])
         strangers["gaps"] += 1
