@@ -67,7 +67,7 @@ struct Hub
     NetMidiManagerImpl& net;
 };
 
-// --- The others: programs of their own -----------------------------------------------------------------
+// --- Other computers: separate programs ----------------------------------------------------------------
 
 platform::Socket openStream()
 {

@@ -40,7 +40,7 @@ HubStatus::~HubStatus()
         manager->controlListeners.remove (this);
 }
 
-// --- What the managers forget -------------------------------------------------------------------------
+// --- Events that the managers don't remember ----------------------------------------------------------
 
 void HubStatus::connectionClosed (const NetMidiIdentity& peer, Tr::ConnectionKind kind, bool closedLocally,
                                   Tr::DisconnectCode code, const BString&)

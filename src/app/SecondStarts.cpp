@@ -145,7 +145,7 @@ void SecondStarts::answer (const Start& start)
         MainThread::end();
 }
 
-// --- Its own words ------------------------------------------------------------------------------------
+// --- Own commands -------------------------------------------------------------------------------------
 
 static void runOwnWords (Tarv::BStringList& words, StartAnswers* answers)
 {

@@ -31,7 +31,7 @@ StartAnswers::~StartAnswers()
         answer.start->end (0);
 }
 
-// --- The words ----------------------------------------------------------------------------------------
+// --- The commands -------------------------------------------------------------------------------------
 
 bool StartAnswers::isCollecting()
 {
@@ -79,7 +79,7 @@ void StartAnswers::answer (const std::shared_ptr<platform::SecondStart>& start,
     wake();
 }
 
-// --- Looks --------------------------------------------------------------------------------------------
+// --- Comparison with the state before -----------------------------------------------------------------
 
 StartAnswers::Known StartAnswers::bySubject (const StatusLines& lines)
 {

@@ -276,7 +276,7 @@ bool SettingsFile::replaceBoth (const std::string& text)
     return true;
 }
 
-// --- What is told -------------------------------------------------------------------------------------
+// --- Reports ------------------------------------------------------------------------------------------
 
 void SettingsFile::warnUser() const
 {

@@ -196,7 +196,7 @@ PropertyRequests::Request* MIDICIPropertyExchangeHandler::requestGetProperty (in
     return startRequest (muid, header);
 }
 
-// --- Peers ask ------------------------------------------------------------------------------------------
+// --- Requests of peers ----------------------------------------------------------------------------------
 
 BVar MIDICIPropertyExchangeHandler::buildResourceList() const
 {
@@ -289,7 +289,7 @@ void MIDICIPropertyExchangeHandler::setProperty (Request& request)
     setStatus (reply, hasRoom ? 200 : 500, hasRoom ? "" : "out of memory");
 }
 
-// --- Peers answer ---------------------------------------------------------------------------------------
+// --- Answers of peers -----------------------------------------------------------------------------------
 
 void MIDICIPropertyExchangeHandler::onReply (const CIReader& message, MIDI2DeviceInfo& peer)
 {

@@ -47,7 +47,7 @@ BString NetMIDIDeviceBase::describe() const
                             exposed ? ", exposed to MIDI" : "", statusText.c_str());
 }
 
-// --- Who it is ----------------------------------------------------------------------------------------
+// --- Identity -----------------------------------------------------------------------------------------
 
 PeerKey NetMIDIDeviceBase::getPeerKey() const
 {

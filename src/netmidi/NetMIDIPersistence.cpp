@@ -48,7 +48,7 @@ BVar toObject (const NetMIDIDeviceBase& device)
 
 } // namespace
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Creation and end ---------------------------------------------------------------------------------
 
 NetMIDIPersistence::NetMIDIPersistence (NetMIDIFactoryBase& family) :
     tryConnectTimer (this, shortInterval, true, "TryConnect" + family.familyName()),

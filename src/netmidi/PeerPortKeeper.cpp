@@ -489,7 +489,7 @@ void PeerPortKeeper::holdRoutes (PeerPort::Connection& connection, RouteEnds wan
             connection.routes.push_back (route);
 }
 
-// --- What the owners hear -----------------------------------------------------------------------------
+// --- Events for the owners ----------------------------------------------------------------------------
 
 bool PeerPortKeeper::report (const Member& member)
 {

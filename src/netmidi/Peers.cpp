@@ -46,7 +46,7 @@ Peers::~Peers()
     thePeers.deleted (this);
 }
 
-// --- Who is who ---------------------------------------------------------------------------------------
+// --- Identification -----------------------------------------------------------------------------------
 
 std::vector<std::shared_ptr<PeerKey::Peer>> Peers::findNamed (const BString& name) const
 {
@@ -306,7 +306,7 @@ void Peers::setOwnName (const BString& name)
     ownName = name;
 }
 
-// --- Names that people type ---------------------------------------------------------------------------
+// --- Names that users type ----------------------------------------------------------------------------
 
 PeerKey Peers::findByText (const BString& text) const
 {
@@ -416,7 +416,7 @@ PeerKey Peers::expect (const BString& text)
     return PeerKey (added);
 }
 
-// --- Those that were connected ------------------------------------------------------------------------
+// --- Friends ------------------------------------------------------------------------------------------
 
 static constexpr char peersKey[] = "Peers";
 

@@ -189,7 +189,7 @@ private:
                 announce (peer, QTMNP_MT_DirectoryWithdraw);
     }
 
-    //--- Who they are
+    //--- Identities
 
     static in_addr addressOf (int peer) { return { htonl (0x0A438001u + static_cast<uint32_t> (peer)) }; }
 

@@ -61,7 +61,7 @@ void BContentPanel::noteWaitingPeer (const Tr::NetMIDIFactoryBase& family, const
         notifyIncomingConnection (family.protocolId(), peer);
 }
 
-// --- Of the own protocol, on its threads --------------------------------------------------------------
+// --- For the program's own protocol, on its threads ---------------------------------------------------
 
 void BContentPanel::incomingConnectionRequested (const Tr::NetMidiIdentity& peer)
 {

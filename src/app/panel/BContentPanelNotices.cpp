@@ -75,7 +75,7 @@ void BContentPanel::deviceDisconnected (Tr::NetMIDIFactoryBase& family, Tr::NetM
                        NoticeTexts::deviceDisconnected (name, byPeer, reason, message));
 }
 
-// --- Who is there -------------------------------------------------------------------------------------
+// --- Presence of peers --------------------------------------------------------------------------------
 
 void BContentPanel::deviceAppeared (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device)
 {

@@ -78,7 +78,7 @@ void TarvNetContentPanel::newVersionAvailable (const BString&, const BString&, c
         showTrayNotice (message + ". Open the program to update.", {});
 }
 
-// --- The reminder that nobody looks for updates -------------------------------------------------------
+// --- The reminder to search for updates ---------------------------------------------------------------
 
 void TarvNetContentPanel::autoCheckChanged()
 {

@@ -146,7 +146,7 @@ static void addConnectionMenus (BMenu& menu, const TrayMenuOptions& options, con
     disconnect.addItem (BMenu ("Disconnect All", WindowCommand::disconnectAll));
 }
 
-// --- The whole ----------------------------------------------------------------------------------------
+// --- The complete menu --------------------------------------------------------------------------------
 
 static void addWindowItems (BMenu& menu, const TrayMenuFacts& facts)
 {

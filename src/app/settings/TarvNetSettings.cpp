@@ -173,7 +173,7 @@ void TarvNetSettings::rootWindowControllerChanged()
         scalingRow->setRootWindowController (getRootWindowController());
 }
 
-// --- What others changed ------------------------------------------------------------------------------
+// --- Changes made outside the program -----------------------------------------------------------------
 
 void TarvNetSettings::settingsParsed()
 {

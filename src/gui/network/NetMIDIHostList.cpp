@@ -113,7 +113,7 @@ void NetMIDIHostList::refresh()
     requestUpdate();
 }
 
-// --- What stands around the devices -------------------------------------------------------------------
+// --- Headers and buttons ------------------------------------------------------------------------------
 
 void NetMIDIHostList::addHeaderComponent (std::unique_ptr<juce::Component> header)
 {

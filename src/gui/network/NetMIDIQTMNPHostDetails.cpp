@@ -85,7 +85,7 @@ void NetMIDIQTMNPHostDetails::decide (bool accept, bool isOn)
         accept ? manager->addToAcceptList (identity) : manager->addToRejectList (identity);
 }
 
-// --- His ports ----------------------------------------------------------------------------------------
+// --- Ports of the peer --------------------------------------------------------------------------------
 
 void NetMIDIQTMNPHostDetails::updatePorts()
 {

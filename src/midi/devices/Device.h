@@ -91,7 +91,7 @@ public:
 
     bool isDestroyed() const { return getState() == DeviceState::destroyed; }
 
-    // --- Using it -------------------------------------------------------------------------------------
+    // --- Use ------------------------------------------------------------------------------------------
 
     // A requester has one request for each device. A new one replaces it. Returns false if the device isn't
     // open and the request doesn't wait. The request stays in any case: unless you withdraw it, the device

@@ -70,7 +70,7 @@ MIDIAliasManager::~MIDIAliasManager()
     alertTimer.stopAndWait();
 }
 
-// --- Telling of changes -------------------------------------------------------------------------------
+// --- Reports of changes -------------------------------------------------------------------------------
 
 void MIDIAliasManager::beginUpdate()
 {

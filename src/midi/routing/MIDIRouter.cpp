@@ -46,7 +46,7 @@ MIDIRouter::~MIDIRouter()
     aliases->endUpdate();
 }
 
-// --- Telling of changes -------------------------------------------------------------------------------
+// --- Reports of changes -------------------------------------------------------------------------------
 
 void MIDIRouter::beginUpdate()
 {

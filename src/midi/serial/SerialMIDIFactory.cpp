@@ -233,7 +233,7 @@ void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings)
                      child->getAttribute ("MIDIName"), true);
 }
 
-// --- What happens to the serial ports -----------------------------------------------------------------
+// --- Events of serial ports ---------------------------------------------------------------------------
 
 // Calls the function for each serial MIDI port that the manager has, with its entry.
 template <typename Function>

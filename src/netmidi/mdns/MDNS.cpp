@@ -109,7 +109,7 @@ void MDNS::onTimer (Tarv::BTimer*)
     }
 }
 
-//--- Services of others
+//--- Services of other computers
 
 std::unique_ptr<platform::ServiceSearch> MDNS::search (const BString& serviceType)
 {

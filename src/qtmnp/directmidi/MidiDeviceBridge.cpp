@@ -135,7 +135,7 @@ void MidiDeviceBridge::update()
         });
 }
 
-// --- In turn ------------------------------------------------------------------------------------------
+// --- Opening and closing the ports --------------------------------------------------------------------
 
 void MidiDeviceBridge::adjustPorts()
 {

@@ -145,7 +145,7 @@ public:
     void addLocalIdentity (const Identity&);
     void removeLocalIdentity (const Tarv::BString& name);
 
-    // --- Those of others --------------------------------------------------------------------------------
+    // --- Peers ------------------------------------------------------------------------------------------
 
     std::vector<Identity> getPeers() const; // the servers; the one known longest comes first
 

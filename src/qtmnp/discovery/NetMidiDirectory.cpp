@@ -43,7 +43,7 @@ void NetMidiDirectory::onTimer (Tarv::BTimer* timer)
     owner.directoryChanged();
 }
 
-// --- Who is there -------------------------------------------------------------------------------------
+// --- Presence of peers --------------------------------------------------------------------------------
 
 std::optional<NetMidiIdentity> NetMidiDirectory::find (const PeerKey& peer) const
 {

@@ -314,7 +314,7 @@ void UDP_MIDI_Directory::send (const platform::Socket& current,
     }
 }
 
-// --- What the tables want done --------------------------------------------------------------------------
+// --- Work that the tables request -----------------------------------------------------------------------
 
 bool UDP_MIDI_Directory::finish (Lock& hold)
 {
@@ -380,7 +380,7 @@ double UDP_MIDI_Directory::lastContactTime (const Identity& identity)
     return latest;
 }
 
-// --- For others -----------------------------------------------------------------------------------------
+// --- Functions for other classes ------------------------------------------------------------------------
 
 int UDP_MIDI_Directory::getPort() const
 {

@@ -133,7 +133,7 @@ void NetMidiClient::onStateChanged()
     manager.notifyConnectionState ({ wanted.identity, ConnectionKind::outgoing }, now);
 }
 
-// --- Trying again -------------------------------------------------------------------------------------
+// --- Retries ------------------------------------------------------------------------------------------
 
 void NetMidiClient::setPending (bool wanted)
 {

@@ -141,7 +141,7 @@ void NetMidiServer::onDirectoryChanged()
             session->sendPacket (QTMNP_MT_KeepAlive);
 }
 
-// --- Who waits ----------------------------------------------------------------------------------------
+// --- Waiting clients ----------------------------------------------------------------------------------
 
 // Only a client that has been identified can wait for the user. Several clients may claim to be this peer.
 // One that doesn't lack the bond is preferred, then one about which the user was asked, and then the one that

@@ -186,7 +186,7 @@ void M2NetClientDevice::inviteAgain()
     }
 }
 
-//--- Who we are
+//--- Own identity
 
 bool M2NetClientDevice::sendPasswordAuthentication (const BString& secret)
 {

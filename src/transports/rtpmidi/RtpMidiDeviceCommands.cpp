@@ -325,7 +325,7 @@ void RtpMidiDevice::tellSyncChanged()
     family().sessionListeners.callNewestFirst ([this] (Listener& listener) { listener.syncChanged (*this); });
 }
 
-//--- Whether the peer is still there
+//--- Whether the peer still responds
 
 // Repeats a clock question without an answer. Otherwise, one lost datagram could end a session in which
 // neither side plays.

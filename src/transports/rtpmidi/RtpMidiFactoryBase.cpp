@@ -78,7 +78,7 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
         session->setWanted (false);
 }
 
-//--- What others are told
+//--- What other computers can discover
 
 void RtpMidiFactoryBase::startedChanged()
 {

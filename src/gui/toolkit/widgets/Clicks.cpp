@@ -89,7 +89,7 @@ Clicks::~Clicks()
     thing->removeKeyListener (this);
 }
 
-// --- Where it stands ----------------------------------------------------------------------------------
+// --- Position -----------------------------------------------------------------------------------------
 
 void Clicks::componentMovedOrResized (bool wasMoved, bool)
 {

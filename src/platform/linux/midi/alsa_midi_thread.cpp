@@ -67,7 +67,7 @@ void AlsaMidi::wait (int64_t until) const
     eventfd_read (wakeUps, &count);
 }
 
-// --- What comes in ------------------------------------------------------------------------------------
+// --- Receiving ----------------------------------------------------------------------------------------
 
 void AlsaMidi::readAll()
 {
@@ -170,7 +170,7 @@ void AlsaMidi::lookAtConnections (const Place& place)
         MidiDelivery::instance().wake();
 }
 
-// --- What goes out ------------------------------------------------------------------------------------
+// --- Sending ------------------------------------------------------------------------------------------
 
 int64_t AlsaMidi::sendAll()
 {

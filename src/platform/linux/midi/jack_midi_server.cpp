@@ -203,7 +203,7 @@ void JackMidi::addConnection (const Connection& change)
     connections.push_back (change);
 }
 
-// --- Who is there -------------------------------------------------------------------------------------
+// --- Presence of peers --------------------------------------------------------------------------------
 
 bool JackMidi::updateDevices()
 {

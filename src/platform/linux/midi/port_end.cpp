@@ -19,7 +19,7 @@ void PortEnd::setTwin (const std::shared_ptr<PortEnd>& other)
     twin = other;
 }
 
-// --- What comes in ------------------------------------------------------------------------------------
+// --- Receiving ----------------------------------------------------------------------------------------
 
 bool PortEnd::arrived (const uint8_t* data, size_t length, int64_t time)
 {
@@ -66,7 +66,7 @@ void PortEnd::interrupt()
     endPosition.store (ring.writePosition());
 }
 
-// --- What is handed on --------------------------------------------------------------------------------
+// --- Forwarding ---------------------------------------------------------------------------------------
 
 bool PortEnd::deliver (std::vector<uint8_t>& scratch, int64_t until, int64_t& nextTime)
 {

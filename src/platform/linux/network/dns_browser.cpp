@@ -136,7 +136,7 @@ bool Browser::isAnswer (const Packet& packet, const Link& link) const
                         });
 }
 
-//--- What is due
+//--- Due work
 
 void Browser::advance (Time now)
 {
