@@ -240,7 +240,7 @@ public:
     bool addPeer (const std::string& kind = "echo")
     {
         const auto name = "Peer " + std::to_string (peers.size() + 1);
-        peers.push_back (std::make_unique<support::JackTool> (std::vector<std::string>{
+        peers.push_back (std::make_unique<support::LaunchedProgram> (std::vector<std::string>{
             "/proc/self/exe", name, std::to_string (hub.net.getDirectory()->getPort()), kind }));
         inputs.add (Hub::from (name));
         outputs.add (Hub::to (name));
@@ -395,7 +395,7 @@ private:
     Ear ear;
     MIDIDeviceRequester requester;
     MIDIAliasList inputs, outputs;
-    std::vector<std::unique_ptr<support::JackTool>> peers;
+    std::vector<std::unique_ptr<support::LaunchedProgram>> peers;
 };
 
 int measure()

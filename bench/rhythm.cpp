@@ -116,7 +116,8 @@ std::unique_ptr<HostProcess> startPlayer (const Computer& computer, bool isPlayi
     return player;
 }
 
-void measure (const char* protocol, const support::Words& hostWords, const char* connect, unsigned frames)
+void measure (const char* protocol, const support::TypedCommands& hostWords, const char* connect,
+              unsigned frames)
 {
     NetworkHosts hosts (2);
     const Computer server (hosts, 0, seconds (5), frames), client (hosts, 1, seconds (5), frames);

@@ -13,7 +13,7 @@ static constexpr int64_t portsDelay = 3000; // ms in which a new connection gets
 static constexpr int64_t passwordDelay = 1500; // ms; a hub needs one second to reject a wrong password
 static constexpr int64_t farewell = 3000;      // ms in which a computer that ends vanishes from all protocols
 
-// Forgets the entries that have been absent longest, so that at most `mostAbsent` absent ones remain.
+// Forgets the entries that have been absent longest, so that at most `maxAbsent` absent ones remain.
 template <typename Known>
 static void forgetOldest (Known& known, int64_t lastLook)
 {
@@ -21,9 +21,9 @@ static void forgetOldest (Known& known, int64_t lastLook)
     for (auto entry = known.begin(); entry != known.end(); ++entry)
         if (entry->second.lastLook < lastLook)
             absent.push_back (entry);
-    if (absent.size() <= PeerHistory::mostAbsent)
+    if (absent.size() <= PeerHistory::maxAbsent)
         return;
-    const auto firstKept = absent.end() - PeerHistory::mostAbsent;
+    const auto firstKept = absent.end() - PeerHistory::maxAbsent;
     std::nth_element (absent.begin(), firstKept, absent.end(),
                       [] (const auto& one, const auto& other)
                       { return one->second.lastLook < other->second.lastLook; });
@@ -69,9 +69,9 @@ void PeerHistory::beginLook (int64_t now, const std::map<BString, BString>& pres
         if (known.text == name)
             continue;
         const auto former = peers.find (known.text);
-        const bool isSomebodyElse =
+        const bool isAddressTaken =
             present.contains (known.text) || (former != peers.end() && former->second.isProvable);
-        memory.oldName = isSomebodyElse ? BString() : known.text;
+        memory.oldName = isAddressTaken ? BString() : known.text;
         known.text = name;
     }
 }
@@ -94,8 +94,8 @@ bool PeerHistory::hasJustLeft (const BString& id) const
 
 void PeerHistory::refine (HubFacts::Connection& peer, const Waiting& waits)
 {
-    const auto isOwnProtocol = peer.connectWord == HubFacts::Connection().connectWord;
-    auto& memory = recall (isOwnProtocol ? peer.name : peer.connectWord + " " + peer.name);
+    const auto isOwnProtocol = peer.connectCommand == HubFacts::Connection().connectCommand;
+    auto& memory = recall (isOwnProtocol ? peer.name : peer.connectCommand + " " + peer.name);
     if (std::exchange (memory.state, peer.state) != peer.state)
         memory.since = look;
     const auto lasts = [&] (int64_t milliseconds) { return look - memory.since >= milliseconds; };
@@ -120,7 +120,7 @@ void PeerHistory::refine (HubFacts::Connection& peer, const Waiting& waits)
             break;
         case Peer::mustLetUsIn:
             memory.refusedUs = false;
-            if (waits.forJudgement && ! lasts (passwordDelay))
+            if (waits.forPasswordCheck && ! lasts (passwordDelay))
                 peer.state = Peer::isBeingAsked;
             break;
         case Peer::wantsPassword:

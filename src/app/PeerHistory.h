@@ -16,7 +16,7 @@
 class PeerHistory
 {
 public:
-    static constexpr size_t mostAbsent = 200;
+    static constexpr size_t maxAbsent = 200;
 
     // --- Events of the program's own protocol
 
@@ -43,8 +43,8 @@ public:
     // shows.
     struct Waiting
     {
-        bool forPort = true;       // a connected peer gets a virtual port soon
-        bool forJudgement = false; // the peer is checking this computer's password
+        bool forPort = true;           // a connected peer gets a virtual port soon
+        bool forPasswordCheck = false; // the peer is checking this computer's password
     };
 
     void refine (HubFacts::Connection& peer, const Waiting&);

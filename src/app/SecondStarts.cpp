@@ -20,7 +20,7 @@ using Tr::KsMaster;
 
 static constexpr const char* notRunning = "Tarv Network is not running.";
 
-Tarv::BStringList toList (const Words& words)
+Tarv::BStringList toList (const TypedCommands& words)
 {
     Tarv::BStringList list;
     for (const auto& word : words)
@@ -42,7 +42,7 @@ static bool carryOut (Tarv::BStringList words)
 }
 
 // If two starts happen at the same moment, one of them finds the other at the second attempt.
-std::optional<int> SecondStarts::becomeTheHub (const Words& words)
+std::optional<int> SecondStarts::becomeTheHub (const TypedCommands& words)
 {
     for (int attempt = 0; attempt < 3; ++attempt)
     {

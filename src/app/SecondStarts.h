@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
-using Words = std::vector<std::string>;
+using TypedCommands = std::vector<std::string>;
 
-Tarv::BStringList toList (const Words& words);
+Tarv::BStringList toList (const TypedCommands& words);
 
 // Answers later starts of the program. Each user has only one hub, and it executes the commands of later
 // starts while an object of this class exists. Use it on the main thread only.
@@ -21,7 +21,7 @@ class SecondStarts : private Tr::KsMasterListener
 public:
     // Returns nothing if this start becomes the hub. Otherwise hands the command line over to the running hub
     // and returns the exit code.
-    static std::optional<int> becomeTheHub (const Words& words);
+    static std::optional<int> becomeTheHub (const TypedCommands& words);
 
     // `program` is the program's name as it was typed. For `show` see StartAnswers. A later start without
     // commands calls `showWindow`.

@@ -19,7 +19,7 @@ struct HubFacts
         wantsToComeIn, // the user of this computer has to accept the peer
         wantsPassword,
         refusedPassword,
-        isAtPassword, // its user has to type this computer's password
+        mustGiveOurPassword, // its user has to type this computer's password
         isConnected,
         isGone, // it was connected before, and is absent
         neverCame,
@@ -28,7 +28,7 @@ struct HubFacts
         isUnanswered,     // it doesn't answer, and its protocol would say so if it were asking its user
         maybeAsksItsUser, // it doesn't answer, and its protocol can't say whether it is asking its user
         didNotAnswer,
-        isSomebodyElse // another device answers in its place
+        isAddressTaken // another device answers in its place
     };
 
     struct Connection
@@ -44,8 +44,8 @@ struct HubFacts
         Tarv::BString port;    // the virtual port, as other programs see it; empty: there is none
         Tarv::BString oldName; // it had this name until now
         Tarv::BString newName; // it uses this name now, but keeps its old name and ports here
-        Tarv::BString connectWord = "netConnect", acceptWord = "netConnectOrAccept",
-                      disconnectWord = "netDisconnect", passwordWords = "netSendPassword PASSWORD";
+        Tarv::BString connectCommand = "netConnect", acceptingCommand = "netConnectOrAccept",
+                      disconnectCommand = "netDisconnect", passwordCommand = "netSendPassword PASSWORD";
         Tarv::BString passwordsBefore; // the peer that gets the next password; empty: this one
     };
 
@@ -75,7 +75,7 @@ struct StatusLine
     Tarv::BString subject, text;
     int64_t event = 0; // if this number changes, the same text is shown again
     // For answers only: another line says how the peer is connected, or that it is absent.
-    bool isAside = false;
+    bool isForAnswersOnly = false;
 
     bool operator== (const StatusLine& other) const
     {

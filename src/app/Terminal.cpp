@@ -16,7 +16,7 @@
 using Tarv::BString;
 
 // Limit for the text that the terminal hasn't taken yet, in bytes.
-static constexpr size_t mostWaiting = 64 * 1024;
+static constexpr size_t maxQueued = 64 * 1024;
 
 // The text that is still to be written, and the thread that writes it.
 class Terminal::Output
@@ -34,7 +34,7 @@ public:
         std::string line = timeOfDay();
         Tarv::appendPlain (line, text.view());
         const Lock hold (lock);
-        if (waiting.size() + line.size() < mostWaiting)
+        if (waiting.size() + line.size() < maxQueued)
             waiting += line + '\n';
         changed.notify_all();
     }

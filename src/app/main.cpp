@@ -11,7 +11,7 @@
 // command line that also ends the program, always runs in its terminal.
 int main (int count, char** arguments)
 {
-    const Words words (arguments + 1, arguments + count);
+    const TypedCommands words (arguments + 1, arguments + count);
     for (const auto& word : words)
         if (Tarv::BString (word).isOption ("help"))
             return SecondStarts::printHelp();

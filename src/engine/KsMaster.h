@@ -150,7 +150,7 @@ private:
     void runWaitingCommands();
     void askForAutostart();
 
-    static void handOut (Tarv::ApplicationSettings& store);
+    static void distributeSettings (Tarv::ApplicationSettings& store);
     static void updateStore();
     void writeSettings();
     void onTimer (Tarv::BTimer* timer) override;
@@ -182,7 +182,7 @@ private:
 
     std::optional<SettingsFile> settingsFile; // from loadSettings to the shutdown
 
-    std::shared_ptr<ProjectReading> lateProject; // its drive hasn't answered yet
+    std::shared_ptr<ProjectReading> waitingProject; // its drive hasn't answered yet
     const std::shared_ptr<KsProject> project = std::make_shared<KsProject>();
 
     Mutex saveLock; // also held while the timer is started

@@ -112,7 +112,7 @@ std::shared_ptr<KsMaster::ProjectReading> KsMaster::beginReading (const BString&
             tell (
                 [reading]
                 {
-                    if (auto* master = getExisting(); master != nullptr && master->lateProject == reading)
+                    if (auto* master = getExisting(); master != nullptr && master->waitingProject == reading)
                         master->openLateProject (reading);
                 });
     };
@@ -143,7 +143,7 @@ bool KsMaster::mayOpenLater (const BString& fileName) const
 
 void KsMaster::forgetLateProject()
 {
-    if (std::exchange (lateProject, nullptr) != nullptr)
+    if (std::exchange (waitingProject, nullptr) != nullptr)
         Tarv::Alerts::getInstance()->remove (EngineTexts::projectFailedAlert);
 }
 
@@ -167,7 +167,7 @@ bool KsMaster::loadProject (const BString& name)
     if (! reading->isLate())
         return openProject (*reading);
 
-    lateProject = reading;
+    waitingProject = reading;
     if (! isProjectRunning())
         waitForProject (fileName);
     Tarv::logWarning ("Project '%s' waits: its drive doesn't answer.", fileName.c_str());
@@ -194,7 +194,7 @@ void KsMaster::openLateProject (const std::shared_ptr<ProjectReading>& reading)
 {
     if (openProject (*reading))
         return;
-    lateProject = nullptr; // the alert stays, because it now says why
+    waitingProject = nullptr; // the alert stays, because it now says why
     if (! isProjectRunning())
         forgetProject (*reading);
 }
@@ -212,7 +212,7 @@ bool KsMaster::openProject (ProjectReading& reading)
 {
     const auto& file = reading.file;
     const auto fileName = file.path;
-    const bool isReplacing = isProjectRunning() || lateProject != nullptr;
+    const bool isReplacing = isProjectRunning() || waitingProject != nullptr;
     if (isReplacing && ! isUsable (reading))
         return false;
     if (isProjectRunning())

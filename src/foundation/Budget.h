@@ -9,14 +9,14 @@ class Budget
 {
 public:
     // Returns false if this second's budget is used up.
-    bool take (double now, int mostPerSecond)
+    bool take (double now, int maxPerSecond)
     {
         if (now - begun >= 1)
         {
             begun = now;
             taken = 0;
         }
-        return taken < mostPerSecond && ++taken > 0;
+        return taken < maxPerSecond && ++taken > 0;
     }
 
 private:

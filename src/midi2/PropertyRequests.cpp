@@ -20,7 +20,7 @@ namespace
 {
 
 constexpr int smallestSize = 512, biggestSize = 0x3FFF; // of sent messages, in bytes
-constexpr int mostChunks = 0x3FFF;
+constexpr int maxChunks = 0x3FFF;
 constexpr int maxRetries = 30, longestSilence = 3000;
 constexpr int chunkGap = 5, retryDelay = 200, resendDelay = 700;
 
@@ -266,7 +266,7 @@ void PropertyRequests::sendNextChunk (Request& request)
             return length <= room ? size_t{ 1 } : (length - room + later - 1) / later + 1;
         };
         auto count = write();
-        if (count > mostChunks)
+        if (count > maxChunks)
         {
             request.data.clear();
             request.replyHeader = BVar::makeObject();

@@ -15,7 +15,7 @@ using Tarv::logDebug;
 using Tarv::logWarning;
 using Request = PropertyRequests::Request;
 
-static constexpr size_t mostData = 7994904; // bytes: the data of 0x3FFF messages with 512 bytes each
+static constexpr size_t maxData = 7994904; // bytes: the data of 0x3FFF messages with 512 bytes each
 
 Request* PropertyRequests::receiveChunk (const CIReader& message)
 {
@@ -76,7 +76,7 @@ void PropertyRequests::fileChunk (const CIReader& message, Request*& request)
         startTimers();
     }
     checkOrder (*request, message, chunk);
-    if (request->data.size() + chunk.data.size() > mostData)
+    if (request->data.size() + chunk.data.size() > maxData)
         throw Refusal{ 500, "out of memory" };
     request->data += chunk.data;
     request->chunkNumber = chunk.number;

@@ -56,7 +56,7 @@ std::optional<double> Heartbeat::silentSince (double now) const
     return asked != never && now >= begin ? std::optional (begin) : std::nullopt;
 }
 
-bool Heartbeat::hasGone (double now) const
+bool Heartbeat::isLongSilent (double now) const
 {
     return isSilent (now) && now - received.load() >= endOfHeldNotes;
 }

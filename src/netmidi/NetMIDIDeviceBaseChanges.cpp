@@ -39,7 +39,7 @@ void NetMIDIDeviceBase::updateStatus()
     markChanged (shownChanged);
 }
 
-BString NetMIDIDeviceBase::answerWords() const
+BString NetMIDIDeviceBase::acceptCommand() const
 {
     return factory == nullptr ? BString() : factory->commandPrefix + "Connect";
 }

@@ -78,7 +78,7 @@ void NetMIDIFactoryBase::shutDown()
     alertCheckTimer.stopAndWait();
 }
 
-std::shared_ptr<void> NetMIDIFactoryBase::makePlace()
+std::shared_ptr<void> NetMIDIFactoryBase::makeLifetimeToken()
 {
     const Lock hold (placesLock);
     ++placesTaken;
@@ -240,7 +240,7 @@ void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
         }
         for (const auto& device : ending)
             device->tellChanges(); // the device is deleted now, and its own timer with it
-        lookUpAnew();
+        identifyAgain();
         listeners.callNewestFirst ([this] (Listener& called) { called.factoryChanged (*this); });
     }
     else if (timer == &alertCheckTimer)

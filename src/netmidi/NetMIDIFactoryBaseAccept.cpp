@@ -35,7 +35,7 @@ bool NetMIDIFactoryBase::hasDecision (bool accept, const PeerKey& peer) const
 
     Tarv::BStringList peers;
     settings->getSection (sectionName)->getStringList (keyOf (accept), peers);
-    return peer && peers.contains (peer.text());
+    return peer && peers.contains (peer.uniqueName());
 }
 
 void NetMIDIFactoryBase::setDecision (bool accept, const PeerKey& peer, bool on)
@@ -53,17 +53,18 @@ void NetMIDIFactoryBase::setDecision (bool accept, const PeerKey& peer, bool on)
         Tarv::BStringList peers;
         section->getStringList (keyOf (accept), peers);
         for (int i = peers.list.size() - 1; i >= 0; --i)
-            if (peers.list[i].equals (peer.text(), true))
+            if (peers.list[i].equals (peer.uniqueName(), true))
                 peers.list.removeAt (i);
         if (on)
-            peers.list.add (peer.text());
+            peers.list.add (peer.uniqueName());
         section->setStringList (keyOf (accept), peers);
     }
 
     if (on)
-        Tarv::logInfo ("Marking '%s' as auto-%s.", peer.text().c_str(), accept ? "accept" : "reject");
+        Tarv::logInfo ("Marking '%s' as auto-%s.", peer.uniqueName().c_str(), accept ? "accept" : "reject");
     else
-        Tarv::logInfo ("No longer auto-%s '%s'", accept ? "accepting" : "rejecting", peer.text().c_str());
+        Tarv::logInfo ("No longer auto-%s '%s'", accept ? "accepting" : "rejecting",
+                       peer.uniqueName().c_str());
 }
 
 // --- The alert ----------------------------------------------------------------------------------------

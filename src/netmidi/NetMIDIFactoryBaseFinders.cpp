@@ -13,7 +13,7 @@ using Tarv::BString;
 // Whether the device needs a decision or a password from the user.
 static bool isWaitingForUser (const NetMIDIDeviceBase& device)
 {
-    return device.isAwaitingAcceptance() || ! device.passwordWords().isEmpty();
+    return device.isAwaitingAcceptance() || ! device.passwordCommand().isEmpty();
 }
 
 NetMIDIFactoryBase::Devices NetMIDIFactoryBase::getDevices() const

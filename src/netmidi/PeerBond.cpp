@@ -48,11 +48,11 @@ PeerBond::Number PeerBond::drawNumber()
     return drawn;
 }
 
-PeerBond::PeerBond (const Number& sharedNumber, int64_t timeMade, bool isCounting) :
+PeerBond::PeerBond (const Number& sharedNumber, int64_t timeMade, bool isRequired) :
     number (sharedNumber),
     sign (makeSign (sharedNumber)),
     made (timeMade),
-    counts (isCounting)
+    counts (isRequired)
 {
 }
 
@@ -62,12 +62,12 @@ PeerBond::Proof PeerBond::prove (Side side, const Number& ofClient, const Number
 }
 
 // The clock may have been set back, so a time in the future counts as a long time ago.
-void PeerBond::wasShown (int64_t now)
+void PeerBond::recordProof (int64_t now)
 {
     counts = counts || std::abs (now - made) >= untilStored;
 }
 
-void PeerBond::wasMissing (int64_t now)
+void PeerBond::recordMissingProof (int64_t now)
 {
     counts = false;
     made = now;

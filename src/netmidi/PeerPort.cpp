@@ -49,7 +49,7 @@ void PeerPort::set (const State& state)
         if (state.link == Link::stands && connection->state.link != Link::stands)
         {
             connection->number = ++connectionsMade;
-            connection->isGoneOwed = true;
+            connection->mustReportPortsGone = true;
         }
         connection->state = state;
     }

@@ -174,11 +174,12 @@ PeerPortKeeper::Members PeerPortKeeper::collectMembers()
     for (const auto& connection : all)
     {
         const Lock hold (connection->lock);
-        members.push_back ({ connection, connection->state, connection->number, connection->isGoneOwed, {} });
+        members.push_back (
+            { connection, connection->state, connection->number, connection->mustReportPortsGone, {} });
     }
     for (auto& member : members)
     {
-        if (member.state.link != Link::stands && ! member.isGoneOwed)
+        if (member.state.link != Link::stands && ! member.mustReportPortsGone)
             continue;
         member.connection->owner.callOldestFirst ([&] (PeerPort::Owner& owner)
                                                   { member.ends = owner.findOwnPorts(); });
@@ -254,7 +255,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
                    {
                        const Lock holdConnection (connection->lock);
                        return connection->state.link == Link::over && connection->routes.empty()
-                              && ! connection->isGoneOwed
+                              && ! connection->mustReportPortsGone
                               && (connection->portName.isEmpty() || connection->owner.isEmpty());
                    });
 }
@@ -500,7 +501,7 @@ bool PeerPortKeeper::report (const Member& member)
     if (member.state.link != Link::stands)
     {
         connection.missingSince = 0;
-        if (! member.isGoneOwed)
+        if (! member.mustReportPortsGone)
             return false;
         if (member.ends.input != nullptr || member.ends.output != nullptr)
         {
@@ -511,7 +512,7 @@ bool PeerPortKeeper::report (const Member& member)
             const Lock hold (connection.lock);
             if (connection.state.link == Link::stands) // it is established again
                 return false;
-            connection.isGoneOwed = false;
+            connection.mustReportPortsGone = false;
         }
         tell (&PeerPort::Owner::portsGone);
         return true;

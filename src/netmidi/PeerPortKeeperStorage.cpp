@@ -26,7 +26,7 @@ void PeerPortKeeper::loadSettings (Tarv::ApplicationSettings& settings)
     else // settings of an older version: the peers that were connected last had ports
     {
         const auto peers = Peers::instance()->toJSON();
-        for (int i = std::max (0, peers.getCount() - static_cast<int> (mostStoredGuests));
+        for (int i = std::max (0, peers.getCount() - static_cast<int> (maxStoredGuests));
              i < peers.getCount(); ++i)
             stored.push_back ({ peers.getElements()[i].getMember ("Key").getText(), {}, {}, {} });
     }
@@ -149,9 +149,10 @@ StoredPeerPorts PeerPortKeeper::makeTable() const
     std::vector<std::pair<int64_t, StoredPeerPort>> played;
     for (const auto& [key, port] : ports)
         if ((port.number != 0 || port.isAwaited) && port.removal == 0)
-            played.push_back ({ port.lastPlayedIn,
-                                { key.first.text(), key.second, port.guess.isEmpty() ? port.name : BString(),
-                                  port.example, port.sides, port.isGuest } });
+            played.push_back (
+                { port.lastPlayedIn,
+                  { key.first.uniqueName(), key.second, port.guess.isEmpty() ? port.name : BString(),
+                    port.example, port.sides, port.isGuest } });
     std::ranges::sort (played, {},
                        [] (const auto& entry) { return std::pair (entry.first, entry.second.peer); });
     StoredPeerPorts stored;

@@ -26,7 +26,7 @@ PeerKey Peers::findBySign (const PeerBond::Sign& sign) const
 {
     const Lock hold (lock);
     const auto found = std::find_if (bonds.begin(), bonds.end(),
-                                     [&] (const auto& bond) { return bond.second.getSign() == sign; });
+                                     [&] (const auto& bond) { return bond.second.getBondId() == sign; });
     return found == bonds.end() ? PeerKey() : found->first;
 }
 
@@ -39,18 +39,18 @@ void Peers::setBond (const PeerKey& key, const PeerBond& bond)
     bonds.insert_or_assign (key, bond);
 }
 
-void Peers::bondWasShown (const PeerKey& key)
+void Peers::recordBondProof (const PeerKey& key)
 {
     const Lock hold (lock);
     if (const auto bond = bonds.find (key); bond != bonds.end())
-        bond->second.wasShown (std::time (nullptr));
+        bond->second.recordProof (std::time (nullptr));
 }
 
-void Peers::bondWasMissing (const PeerKey& key)
+void Peers::recordMissingBond (const PeerKey& key)
 {
     const Lock hold (lock);
     if (const auto bond = bonds.find (key); bond != bonds.end())
-        bond->second.wasMissing (std::time (nullptr));
+        bond->second.recordMissingProof (std::time (nullptr));
 }
 
 // --- Settings -----------------------------------------------------------------------------------------
@@ -73,7 +73,7 @@ void Peers::loadBonds (Tarv::ApplicationSettings& settings)
     const Lock hold (lock);
     if (! std::exchange (hasReadBonds, true))
         for (const auto& key : remembered)
-            if (const auto bond = stored.find (key.text()); bond != stored.end())
+            if (const auto bond = stored.find (key.uniqueName()); bond != stored.end())
                 bonds.emplace (key, bond->second);
 }
 
@@ -91,11 +91,11 @@ void Peers::saveBonds (Tarv::ApplicationSettings& settings) const
             const auto& bond = found->second;
             const auto& number = bond.getNumber();
             auto object = BVar::makeObject();
-            object.setMember ("Key", key.text());
+            object.setMember ("Key", key.uniqueName());
             object.setMember ("Number", Tarv::encryptStoredPassword (Tarv::encodeBase64 (
                                             number.data(), static_cast<int> (number.size()))));
             object.setMember ("Made", bond.getTimeMade());
-            object.setMember ("Counts", bond.isCounting());
+            object.setMember ("Counts", bond.isRequired());
             list.asArray().add (object);
         }
     if (list.getCount() > 0)

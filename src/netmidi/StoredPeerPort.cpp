@@ -14,7 +14,7 @@ BVar writePeerPorts (const StoredPeerPorts& ports)
     auto list = BVar::makeArray();
     for (const auto& port : ports)
     {
-        if (port.isGuest && guests-- > static_cast<std::ptrdiff_t> (mostStoredGuests))
+        if (port.isGuest && guests-- > static_cast<std::ptrdiff_t> (maxStoredGuests))
             continue;
         auto object = BVar::makeObject();
         object.setMember ("Peer", port.peer);

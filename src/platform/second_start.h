@@ -17,9 +17,9 @@ struct HandOver
 {
     enum Result
     {
-        nobody,  // No program runs, or it ended without reading the command line.
-        taken,   // A running program has executed the command line.
-        noAnswer // A program runs, but sent nothing for 10 s.
+        noProgram, // No program runs, or it ended without reading the command line.
+        taken,     // A running program has executed the command line.
+        noAnswer   // A program runs, but sent nothing for 10 s.
     };
 
     Result result;

@@ -27,8 +27,8 @@ std::string serialPortFile (const std::string& portName);
 // Returns the command that gives this user access to the port. Empty if the user has access.
 std::string missingSerialRight (const std::string& portName);
 
-// For tests: sets the folder of the ports, which is /dev otherwise. Call this before `hearSystem`, which
-// watches the folder.
+// For tests: sets the folder of the ports, which is /dev otherwise. Call this before `setSystemListener`,
+// which watches the folder.
 void setSerialFolder (const std::string& path);
 
 // One serial port, in exclusive use. Thread-safe.

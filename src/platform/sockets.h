@@ -85,7 +85,7 @@ bool setKeepAlive (const Socket&, int idleSeconds, int intervalSeconds, int prob
 
 // For a connected TCP socket. Lost data is sent again within this time after it was first sent. If the peer
 // doesn't confirm it by then, the connection ends. 0: the system decides, and repeats at growing intervals.
-bool setLongestRepeat (const Socket&, int milliseconds);
+bool setRetransmitLimit (const Socket&, int milliseconds);
 
 // Whether the socket has no pending error, and its connection, if it had one, still exists. Doesn't wait.
 bool isSocketSound (const Socket&);

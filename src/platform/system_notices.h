@@ -19,6 +19,6 @@ enum class SystemNotice
 // called this.
 //
 // Returns false if the system doesn't report changes of serial ports.
-bool hearSystem (std::function<void (SystemNotice)> function);
+bool setSystemListener (std::function<void (SystemNotice)> function);
 
 } // namespace platform

@@ -33,7 +33,7 @@ namespace support
 
 using tested::program;
 
-using Words = std::vector<std::string>;
+using TypedCommands = std::vector<std::string>;
 
 // Runs another program. It sends the messages that it reads, one on each line, and prints those that it
 // receives. An empty line connects it to the virtual ports for `peer`. With a `device` name it is a MIDI
@@ -100,7 +100,7 @@ public:
         words >> mounts >> jackName;
     }
 
-    std::unique_ptr<HostProcess> start (Words words) const
+    std::unique_ptr<HostProcess> start (TypedCommands words) const
     {
         return hosts.start (number,
                             [&]
@@ -123,7 +123,7 @@ public:
     }
 
     // Starts the program once more to give commands to the running hub, as users and scripts do.
-    void command (const Words& words) const { EXPECT_EQ (start (words)->finish(), 0); }
+    void command (const TypedCommands& words) const { EXPECT_EQ (start (words)->finish(), 0); }
 
     // Runs a function of the test as another program.
     std::unique_ptr<HostProcess> run (const std::function<int()>& function) const
@@ -356,7 +356,7 @@ struct Protocol
 {
     const char *name, *found; // what the client prints when it finds "host0"
     const char* connect;
-    Words open; // The server can be discovered, and accepts all peers.
+    TypedCommands open; // The server can be discovered, and accepts all peers.
     const char* askAgain;
 };
 
@@ -378,7 +378,8 @@ inline const std::vector<Protocol> protocols = {
 class ComputersTest : public testing::Test
 {
 protected:
-    static std::unique_ptr<HostProcess> startHub (const Computer& computer, const Words& hubWords = {})
+    static std::unique_ptr<HostProcess> startHub (const Computer& computer,
+                                                  const TypedCommands& hubWords = {})
     {
         auto hub = computer.start (hubWords);
         EXPECT_TRUE (hub->waitForLine ("MIDIManager started.")) << hub->output();
@@ -424,14 +425,14 @@ protected:
     }
 
     // Returns the command that a line shows after the text `before`, without the name of the program.
-    static Words wordsBehind (const std::string& text, const std::string& before)
+    static TypedCommands wordsBehind (const std::string& text, const std::string& before)
     {
         const auto start = text.find (before);
         if (start == std::string::npos)
             return {};
         const auto line = text.substr (start + before.size());
         std::istringstream words (line.substr (0, line.find_first_of ("(\n")));
-        Words found;
+        TypedCommands found;
         for (std::string word; words >> word;)
             found.push_back (word);
         found.erase (found.begin());

@@ -24,7 +24,7 @@
 using std::chrono::steady_clock;
 using support::findWindow;
 using support::hasWindow;
-using support::JackTool;
+using support::LaunchedProgram;
 using support::NoticeBoard;
 using support::OnTheDesktop;
 using support::OnTheDesktopInANetwork;
@@ -78,7 +78,7 @@ public:
             arguments.insert (arguments.begin(),
                               { "dbus-send", "--session", "--print-reply", "--dest=" + icon, path, method });
         }
-        return JackTool (arguments).finish();
+        return LaunchedProgram (arguments).finish();
     }
 
     // Returns a property of the icon, without the first line of the reply, because that holds the time.
@@ -435,14 +435,15 @@ TEST_F (OnTheDesktop, closesWhereItCannotBeMinimised)
 
 TEST_F (OnTheDesktop, endsInOrder)
 {
-    const std::function<int (JackTool&)> ends[] = { [] (JackTool& hubToEnd)
-                                                    { return hubToEnd.end (SIGTERM); },
-                                                    [] (JackTool& hubToEnd) { return hubToEnd.end (SIGHUP); },
-                                                    [this] (JackTool& hubToEnd)
-                                                    {
-                                                        display.reset();
-                                                        return hubToEnd.end (0);
-                                                    } };
+    const std::function<int (LaunchedProgram&)> ends[] = { [] (LaunchedProgram& hubToEnd)
+                                                           { return hubToEnd.end (SIGTERM); },
+                                                           [] (LaunchedProgram& hubToEnd)
+                                                           { return hubToEnd.end (SIGHUP); },
+                                                           [this] (LaunchedProgram& hubToEnd)
+                                                           {
+                                                               display.reset();
+                                                               return hubToEnd.end (0);
+                                                           } };
     int number = 0;
     for (const auto& end : ends)
     {

@@ -201,7 +201,7 @@ TEST_F (FoundPeers, areSaidToBeWhatIsKnown)
         gig.save (section, "AutoReject", R"(["host0"])");
     const auto other = startHub (gig, { "-rtphEnableDiscoverable" }), hub = startHub (studio);
     gig.command ({ "-netStop" });
-    const auto answers = [&] (const support::Words& words, const char* text)
+    const auto answers = [&] (const support::TypedCommands& words, const char* text)
     {
         const auto answer = studio.start (words);
         EXPECT_TRUE (answer->waitForLine (text)) << words[0] << "\n" << answer->output();

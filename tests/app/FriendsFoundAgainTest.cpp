@@ -90,7 +90,7 @@ TEST_F (RenamedFriends, haveProvedWhoTheyAre)
 // protocols go on calling "stage".
 TEST_F (RenamedFriends, areFoundByAllProtocols)
 {
-    const support::Words listening = {
+    const support::TypedCommands listening = {
         "-nm2cStart", "-nm2cEnableDiscovery", "-nm2hStart", "-nm2hEnableDiscoverable", "-nm2hAllowAll",
         "-rtpcStart", "-rtpcEnableDiscovery", "-rtphStart", "-rtphEnableDiscoverable", "-rtphAllowAll"
     };
@@ -128,7 +128,7 @@ TEST_F (FriendsFoundAgain, areCopiesWithEachOthersAddress)
     NetworkHosts hosts (3);
     const Computer left (hosts, 0), right (hosts, 1), studio (hosts, 2);
     std::unique_ptr<HostProcess> atLeft, atRight, atStudio;
-    const auto startAll = [&] (const support::Words& words)
+    const auto startAll = [&] (const support::TypedCommands& words)
     {
         atLeft = startHub (left, { "-netAllowAll" });
         atRight = startHub (right, { "-netAllowAll" });

@@ -21,7 +21,7 @@
 
 // The program itself, as users start it.
 using std::chrono::steady_clock;
-using support::JackTool;
+using support::LaunchedProgram;
 using tested::program;
 using tested::settingsPath;
 using testing::HasSubstr;
@@ -40,11 +40,11 @@ std::vector<std::string> hub (std::vector<std::string> words = {})
 std::string secondStart (std::vector<std::string> words)
 {
     words.insert (words.begin(), program);
-    return JackTool (words).finish();
+    return LaunchedProgram (words).finish();
 }
 
 // Expects that the hub ends in order, within 10 s, and without a complaint of the sanitizers.
-void expectOrderlyEnd (JackTool& running, int signal)
+void expectOrderlyEnd (LaunchedProgram& running, int signal)
 {
     const auto begin = steady_clock::now();
     EXPECT_EQ (running.end (signal), 0);
@@ -66,7 +66,7 @@ void save (const std::vector<std::tuple<const char*, const char*, const char*>>&
 TEST (Hub, takesTheWordsOfLaterStarts)
 {
     std::filesystem::remove (settingsPath);
-    JackTool running (hub ({ "-first" }));
+    LaunchedProgram running (hub ({ "-first" }));
     EXPECT_TRUE (running.waitFor ("Unknown command: -first"));
     EXPECT_TRUE (running.waitFor ("This computer has no MIDI"));
     EXPECT_THAT (secondStart ({}), HasSubstr ("running already"));
@@ -77,7 +77,7 @@ TEST (Hub, takesTheWordsOfLaterStarts)
     EXPECT_EQ (running.end (SIGKILL), -SIGKILL);
     EXPECT_THAT (running.finish(), Not (HasSubstr ("Unknown command:  ")));
 
-    JackTool next (hub());
+    LaunchedProgram next (hub());
     EXPECT_TRUE (next.waitFor ("MIDIManager started."));
     secondStart ({ "-close" });
     const auto log = next.finish();
@@ -92,7 +92,7 @@ TEST (Hub, takesTheWordsOfLaterStarts)
 // s.
 TEST (Hub, canBeReachedAfterAPause)
 {
-    JackTool running (hub());
+    LaunchedProgram running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     running.freeze();
     EXPECT_THAT (secondStart ({ "-close" }), HasSubstr ("does not answer"));
@@ -106,8 +106,8 @@ TEST (Hub, canBeReachedAfterAPause)
 TEST (Hub, keepsWhatItIsToldTogetherWithClose)
 {
     std::filesystem::remove (settingsPath);
-    const auto log = JackTool (hub ({ "-netPassword", "secret", "-ahAddManualIP", "127.0.0.9 Desk",
-                                      "-openProject", "none.xml", "-close" }))
+    const auto log = LaunchedProgram (hub ({ "-netPassword", "secret", "-ahAddManualIP", "127.0.0.9 Desk",
+                                             "-openProject", "none.xml", "-close" }))
                          .finish();
     EXPECT_THAT (log, HasSubstr ("'" + std::filesystem::current_path().string() + "/none.xml'"));
     Tarv::BIniFile file;
@@ -121,7 +121,7 @@ TEST (Hub, keepsWhatItIsToldTogetherWithClose)
 TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
 {
     std::filesystem::remove (settingsPath);
-    JackTool running (hub());
+    LaunchedProgram running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     secondStart ({ "-netPort", "40000", "-netName", "Bühne: 1", "-netNoRoutes", "-netAllowAll", "-netConnect",
                    "Attic", "-netAddManualIP", "10.9.8.7:3000", "-netStart" });
@@ -132,7 +132,7 @@ TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
     secondStart ({ "-netNoStart", "-close" });
     running.finish();
 
-    JackTool next (hub());
+    LaunchedProgram next (hub());
     EXPECT_TRUE (next.waitFor ("setting server name to 'Bühne: 1'"));
     EXPECT_TRUE (next.waitFor ("connection to 'Attic' : PENDING"));
     EXPECT_TRUE (next.waitFor ("adding new manual unicast: 10.9.8.7:3000"));
@@ -151,7 +151,7 @@ TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
 TEST (Hub, storesSoonWhatIsTyped)
 {
     std::filesystem::remove (settingsPath);
-    JackTool running (hub());
+    LaunchedProgram running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     const auto isStored = []
     {
@@ -182,7 +182,7 @@ TEST (Hub, startsInAWindowAsInATerminal)
         std::optional<support::VirtualDisplay> display;
         if (isWindow)
             display.emplace();
-        JackTool running ({ program, "-netPort", "many" });
+        LaunchedProgram running ({ program, "-netPort", "many" });
         EXPECT_TRUE (support::waitFor (
             [&]
             {
@@ -225,7 +225,7 @@ TEST (Hub, tellsScriptsWhatNeedsARunningHub)
     {
         auto commandLine = words;
         commandLine.insert (commandLine.begin(), program);
-        JackTool start (commandLine);
+        LaunchedProgram start (commandLine);
         EXPECT_EQ (start.end (0), 1) << words[0];
         EXPECT_THAT (start.finish(), HasSubstr (answer));
     }
@@ -241,7 +241,7 @@ TEST (Hub, playsAgainAfterEachStart)
     support::JackPeer peer ("peer");
     for (const int signal : { SIGINT, SIGTERM })
     {
-        JackTool running (hub());
+        LaunchedProgram running (hub());
         ASSERT_TRUE (peer.connect ("peer:out", "TarvNet:Synth 1 (play)"));
         ASSERT_TRUE (peer.connect ("TarvNet:Synth 2", "peer:in"));
         ASSERT_TRUE (running.waitFor ("MIDIManager started."));
@@ -259,7 +259,7 @@ TEST (Hub, endsBesideAJackServerThatHangs)
 {
     save ({ { "MIDI.virtual", "UserPorts", R"(["Synth 1"])" } });
     support::JackServer server;
-    JackTool running (hub());
+    LaunchedProgram running (hub());
     ASSERT_TRUE (server.waitForPort ("TarvNet:Synth 1"));
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     secondStart ({ "-virtualPorts", "1" });
@@ -278,7 +278,7 @@ TEST (Hub, keepsItsVirtualPorts)
     save ({ { "MIDI.virtual", "UserPorts", R"(["Mine"])" } });
     for (const bool isFirst : { true, false })
     {
-        JackTool running (isFirst ? hub ({ "-virtualPorts", "2" }) : hub());
+        LaunchedProgram running (isFirst ? hub ({ "-virtualPorts", "2" }) : hub());
         EXPECT_TRUE (running.waitFor (
             "Discovered MIDI INPUT : Mine Virtual In,TarvNet 1 Virtual In,TarvNet 2 Virtual In"));
         if (! isFirst)
@@ -296,7 +296,7 @@ TEST (Hub, keepsItsVirtualPorts)
 // The error of a command is shown where it was typed, and scripts get an exit code.
 TEST (Hub, answersEveryMistakeWhereItWasTyped)
 {
-    JackTool running (hub());
+    LaunchedProgram running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
 
     struct Case
@@ -326,7 +326,7 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
     {
         auto commandLine = words;
         commandLine.insert (commandLine.begin(), program);
-        JackTool start (commandLine);
+        LaunchedProgram start (commandLine);
         EXPECT_EQ (start.end (0), 1) << words[0];
         EXPECT_THAT (start.finish(), testing::AllOf (HasSubstr (answer), Not (HasSubstr ("secret"))));
     }
@@ -338,7 +338,7 @@ TEST (Hub, saysThatAProjectWaitsForItsDrive)
 {
     const auto project = std::filesystem::temp_directory_path() / "Song.tksp";
     ASSERT_EQ (mkfifo (project.c_str(), 0600), 0);
-    JackTool running (hub());
+    LaunchedProgram running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     const auto reason = HasSubstr ("The drive with 'Song' doesn't answer.");
     EXPECT_THAT (secondStart ({ "-openProject", project }), reason);

@@ -14,7 +14,7 @@ using support::Computer;
 using support::HostProcess;
 using support::Instrument;
 using support::NetworkHosts;
-using support::Words;
+using support::TypedCommands;
 
 namespace
 {
@@ -42,7 +42,7 @@ struct Pair
     Tr::HeldNotes onInstrument, onHub;
     bool hasInstrumentHeard = false, hasHubHeard = false;
     // Whether its protocol repeats what was lost; if not, a wheel can stay where it was at the hub.
-    bool saysAgain = false;
+    bool repeatsLostMidi = false;
 
     void hear()
     {
@@ -53,7 +53,7 @@ struct Pair
         }
         for (const auto& line : atHub->take (1000, milliseconds (1)))
         {
-            if (saysAgain || ! line.starts_with ("E"))
+            if (repeatsLostMidi || ! line.starts_with ("E"))
                 follow (onHub, line);
             hasHubHeard = true;
         }
@@ -68,7 +68,7 @@ struct Pair
         return hasInstrumentHeard && hasHubHeard;
     }
 
-    void play (const Words& messages)
+    void play (const TypedCommands& messages)
     {
         for (const auto& message : messages)
         {
@@ -105,13 +105,13 @@ protected:
         }
     }
 
-    void add (const std::string& name, const char* script, Words words)
+    void add (const std::string& name, const char* script, TypedCommands words)
     {
         words.insert (words.begin(), { "/usr/bin/python3", support::scriptPath (script) });
         auto& pair = pairs.emplace_back();
         pair.name = name;
         pair.host = static_cast<int> (pairs.size());
-        pair.saysAgain = std::string_view (script) == "network_midi2_peer.py";
+        pair.repeatsLostMidi = std::string_view (script) == "network_midi2_peer.py";
         pair.instrument = hosts->start (pair.host, words);
     }
 

@@ -16,17 +16,17 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 using support::Bytes;
 using support::JackPeer;
-using support::JackTool;
+using support::LaunchedProgram;
 using tested::program;
 using Tr::fromHex;
 
 namespace
 {
 
-JackTool hub (std::vector<std::string> words)
+LaunchedProgram hub (std::vector<std::string> words)
 {
     words.insert (words.begin(), program);
-    return JackTool (words);
+    return LaunchedProgram (words);
 }
 
 Bytes discovery()

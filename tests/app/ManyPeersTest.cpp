@@ -15,7 +15,7 @@ using support::Computer;
 using support::HostProcess;
 using support::LightPeers;
 using support::NetworkHosts;
-using support::Words;
+using support::TypedCommands;
 using Clock = std::chrono::steady_clock;
 
 namespace
@@ -53,7 +53,7 @@ protected:
             });
     }
 
-    void startHub (const Words& words, const char* lastLine = "MIDIManager started.")
+    void startHub (const TypedCommands& words, const char* lastLine = "MIDIManager started.")
     {
         hub = computer->start (words);
         ASSERT_TRUE (hub->waitForLine (lastLine)) << hub->output();
@@ -213,15 +213,15 @@ protected:
         return cost / count;
     }
 
-    // Expects that each of many costs the hub less than `mostTimes` the processor time of each of few.
-    static void compare (const char* what, const Cost& few, const Cost& many, double mostTimes)
+    // Expects that each of many costs the hub less than `maxTimes` the processor time of each of few.
+    static void compare (const char* what, const Cost& few, const Cost& many, double maxTimes)
     {
         std::printf ("%s: %.1f times the processor time (%.1f and %.1f ms), %.1f times the time (%.0f and "
                      "%.0f ms)\n",
                      what, many.processor / few.processor, few.processor * 1000, many.processor * 1000,
                      many.time / few.time, few.time * 1000, many.time * 1000);
         std::fflush (stdout);
-        EXPECT_LT (many.processor / few.processor, mostTimes) << what;
+        EXPECT_LT (many.processor / few.processor, maxTimes) << what;
     }
 
     std::optional<NetworkHosts> hosts;
@@ -359,7 +359,7 @@ TEST_F (ManyPeers, areCalledByTheHub)
     {
         tell ("show", called, count - called);
         std::this_thread::sleep_for (seconds (5));
-        Words words;
+        TypedCommands words;
         for (; called < count; ++called)
             words.insert (words.end(), { "-netConnect", LightPeers::nameOf (called) });
         computer->command (words);

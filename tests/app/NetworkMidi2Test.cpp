@@ -102,9 +102,9 @@ TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
 {
     struct Case
     {
-        Words serverWords;
-        std::vector<Words> wrong; // answers
-        Words right;
+        TypedCommands serverWords;
+        std::vector<TypedCommands> wrong; // answers
+        TypedCommands right;
     };
 
     const Case cases[] = {
@@ -206,7 +206,7 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
 // A device with a program of another maker, as a host and as a client.
 TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
 {
-    const auto startPeer = [&] (Words words)
+    const auto startPeer = [&] (TypedCommands words)
     {
         words.insert (words.begin(), { "/usr/bin/python3", scriptPath ("network_midi2_peer.py") });
         return hosts->start (1, words);

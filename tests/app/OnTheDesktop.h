@@ -147,12 +147,12 @@ protected:
     static std::string later (std::vector<std::string> words)
     {
         words.insert (words.begin(), program);
-        return JackTool (words).finish();
+        return LaunchedProgram (words).finish();
     }
 
     std::optional<VirtualDisplay> display{ "1280x800x24" };
     const platform::Desktop client; // for the requests of the tests
-    std::optional<JackTool> windowManager, hub;
+    std::optional<LaunchedProgram> windowManager, hub;
     WindowId window = 0;
 };
 

@@ -9,7 +9,8 @@ using Tarv::BString;
 namespace
 {
 
-constexpr PeerHistory::Waiting forNothing{ false, false }, forPort{ true, false }, forJudgement{ true, true };
+constexpr PeerHistory::Waiting forNothing{ false, false }, forPort{ true, false },
+    forPasswordCheck{ true, true };
 
 struct Look
 {
@@ -55,8 +56,8 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
         { 12000, Peer::isBeingAsked, Peer::isSilent },
         { 13000, Peer::mustLetUsIn, Peer::mustLetUsIn }, // at once, because no password is being checked
         { 14000, Peer::wantsPassword, Peer::wantsPassword },
-        { 15000, Peer::mustLetUsIn, Peer::isBeingAsked, forJudgement },
-        { 16500, Peer::mustLetUsIn, Peer::mustLetUsIn, forJudgement },
+        { 15000, Peer::mustLetUsIn, Peer::isBeingAsked, forPasswordCheck },
+        { 16500, Peer::mustLetUsIn, Peer::mustLetUsIn, forPasswordCheck },
         { 17000, Peer::isConnected, Peer::isBeingAsked },
         { 20000, Peer::isConnected, Peer::isConnected },
         { 21000, Peer::neverCame, Peer::isGone },
@@ -68,7 +69,7 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
     for (const auto meaning : { Peer::isUnanswered, Peer::maybeAsksItsUser, Peer::mustLetUsIn })
     {
         OnePeer other;
-        other.peer.connectWord = "rtpcConnect";
+        other.peer.connectCommand = "rtpcConnect";
         other.peer.stateWhenSilent = meaning;
         other.expect ({
             { 1000, Peer::isBeingAsked, Peer::isBeingAsked },
@@ -106,7 +107,7 @@ TEST (PeerHistory, countsWhatFailed)
     {
         HubFacts::Connection other;
         other.name = "stage";
-        other.connectWord = "rtpcConnect";
+        other.connectCommand = "rtpcConnect";
         other.state = state;
         other.event = 1500; // when it happened
         own.history.beginLook (now, {});
@@ -171,6 +172,6 @@ TEST (PeerHistory, forgetsStrangersAndNobodyWhoIsHere)
             history.beginLook (10 + i, { { "cellar", "id" }, { number (name, i), number ("id", i) } });
     EXPECT_TRUE (history.isFormerName ("id", "attic"));
     EXPECT_TRUE (history.isFormerName (number ("id", count - 1), number ("old", count - 1)));
-    for (int i = 0; i < count - static_cast<int> (PeerHistory::mostAbsent) - 1; ++i)
+    for (int i = 0; i < count - static_cast<int> (PeerHistory::maxAbsent) - 1; ++i)
         EXPECT_FALSE (history.isFormerName (number ("id", i), number ("old", i))) << i;
 }

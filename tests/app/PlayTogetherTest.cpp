@@ -10,7 +10,7 @@ using std::chrono::steady_clock;
 using support::Computer;
 using support::Instrument;
 using support::NetworkHosts;
-using support::Words;
+using support::TypedCommands;
 using Tarv::BString;
 
 using PlayTogether = support::ComputersTest;
@@ -41,7 +41,8 @@ TEST_F (PlayTogether, throughAPortOfTheOther)
     server.save ("MIDI.virtual", "UserPorts", R"(["Synth"])");
     client.save ("NetMIDI.SubPorts", "Ports", R"([{"Host":"host0","DirectPorts":["Synth Virtual"]}])");
     for (const auto& [serverWords, clientWords] :
-         { std::pair<Words, Words>{ { "-netAllowAll" }, { "-netConnect", server.name } }, {} })
+         { std::pair<TypedCommands, TypedCommands>{ { "-netAllowAll" }, { "-netConnect", server.name } },
+           {} })
     {
         const auto connecting = client.start (clientWords);
         std::unique_ptr<support::HostProcess> serving;

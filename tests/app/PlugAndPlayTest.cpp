@@ -19,7 +19,7 @@
 using std::chrono::milliseconds;
 using support::AlsaProgram;
 using support::Bytes;
-using support::JackTool;
+using support::LaunchedProgram;
 using support::SlowCable;
 using support::UsbKeyboard;
 using Clock = std::chrono::steady_clock;
@@ -29,9 +29,9 @@ namespace
 {
 
 // The program, which logs all that it does. It is ready when the constructor returns.
-struct Hub : JackTool
+struct Hub : LaunchedProgram
 {
-    explicit Hub (std::vector<std::string> words = {}) : JackTool (addTo (std::move (words)))
+    explicit Hub (std::vector<std::string> words = {}) : LaunchedProgram (addTo (std::move (words)))
     {
         EXPECT_TRUE (waitFor ("All words: "));
     }
@@ -71,7 +71,7 @@ TEST (PlugAndPlay, aKeyboardPlaysAsSoonAsTheProgramRuns)
     const Bytes note{ 0x90, 60, 64 }, other{ 0x90, 62, 64 };
     keys->play (note);
     EXPECT_EQ (cable.receive (3), note);
-    EXPECT_THAT (JackTool ({ program, "-list" }).finish(),
+    EXPECT_THAT (LaunchedProgram ({ program, "-list" }).finish(),
                  testing::AllOf (testing::ContainsRegex ("Inputs: .*Digital Piano, .*Keystation 49, .*UM-1"),
                                  testing::ContainsRegex ("Outputs: .*Digital Piano, .*Keystation 49, .*UM-1"),
                                  testing::Not (testing::HasSubstr ("JACK"))));

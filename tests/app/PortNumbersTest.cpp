@@ -56,7 +56,7 @@ TEST (PortNumbers, stayWhoeverComesFirst)
             << "[MIDI.virtual]\nUserPorts=" << userPorts
             << "\n[QTConductorNetwork]\nOptions=<QTConductorNetwork><OpenConnectionsFromClients>" << clients
             << "</OpenConnectionsFromClients></QTConductorNetwork>\n; End\n";
-        support::JackTool hub ({ tested::program, "-verbose" });
+        support::LaunchedProgram hub ({ tested::program, "-verbose" });
         EXPECT_TRUE (support::waitFor ([&] { return findPorts() == numbers; }, std::chrono::seconds (90)))
             << testing::PrintToString (findPorts());
         EXPECT_EQ (hub.end (SIGTERM), 0);

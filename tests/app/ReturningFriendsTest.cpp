@@ -64,7 +64,7 @@ protected:
             return;
         hosts.emplace (stranger + 1);
         stage.emplace (*hosts, 0);
-        support::Words open, askAgain;
+        support::TypedCommands open, askAgain;
         for (size_t i = 0; i < friends.size(); ++i)
         {
             friends[i].emplace (*hosts, i);

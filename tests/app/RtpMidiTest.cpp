@@ -18,7 +18,7 @@ protected:
     RtpMidiTest() : TwoHubs ({ "-rtpc", "-rtph", { "-rtphEnableDiscoverable" } }) {}
 
     // Starts the script on the third computer.
-    std::unique_ptr<HostProcess> startPeer (Words words)
+    std::unique_ptr<HostProcess> startPeer (TypedCommands words)
     {
         words.insert (words.begin(), { "/usr/bin/python3", scriptPath ("rtp_midi_peer.py") });
         return hosts->start (2, words);

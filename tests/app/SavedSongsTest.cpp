@@ -5,7 +5,7 @@ using std::chrono::seconds;
 using support::Computer;
 using support::Instrument;
 using support::NetworkHosts;
-using support::Words;
+using support::TypedCommands;
 
 // Music programs look only once, when they start, for the ports with which a song was saved.
 class SavedSongs : public support::ComputersTest, public testing::WithParamInterface<support::ProtocolWords>

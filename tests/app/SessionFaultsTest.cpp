@@ -36,7 +36,7 @@ TEST_P (SessionFaults, endHeldNotes)
     for (const auto* computer : { &*server, &*client })
         computer->save ("MIDI.network", "KeepDisconnectedVMIDIPorts", "1");
     connect();
-    const std::pair<const Computer&, Words> cases[] = {
+    const std::pair<const Computer&, TypedCommands> cases[] = {
         { *server, { protocol.hosts + "Stop", protocol.hosts + "Start" } },
         { *client, { protocol.clients + "Stop", protocol.clients + "Start" } },
         { *client, { protocol.clients + "Disconnect", "host0", protocol.clients + "Connect", "host0" } },

@@ -27,7 +27,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
         { Peer::wantsPassword, R"("stage" wants its password: ./KSPlayer -netSendPassword PASSWORD)" },
         { Peer::refusedPassword,
           R"(Wrong password for "stage". Again: ./KSPlayer -netSendPassword PASSWORD)" },
-        { Peer::isAtPassword, R"("stage" is asked for the password of this computer.)" },
+        { Peer::mustGiveOurPassword, R"("stage" is asked for the password of this computer.)" },
         { Peer::isConnected, R"("stage" is connected. Play to and listen to "TarvNet:stage".)" },
         { Peer::isGone, R"("stage" is gone. It is connected again when it comes back.)" },
         { Peer::neverCame, R"("stage" is not there yet. To forget it: ./KSPlayer -netDisconnect stage)" },
@@ -39,7 +39,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
           R"("stage" (192.168.7.12) does not answer. Perhaps it must let this computer in.)" },
         { Peer::didNotAnswer,
           R"("stage" (192.168.7.12) did not answer. To connect: ./KSPlayer -netConnect stage)" },
-        { Peer::isSomebodyElse,
+        { Peer::isAddressTaken,
           R"("stage" can't show that it is the computer that was connected before. If it is: )"
           "./KSPlayer -netConnect stage" },
     };
@@ -75,7 +75,7 @@ TEST (StatusLines, sayWhatIsAndWhatToDoNext)
 
     HubFacts::Connection ofAnotherMaker;
     ofAnotherMaker.name = "stage";
-    ofAnotherMaker.connectWord = ofAnotherMaker.acceptWord = "rtpcConnect";
+    ofAnotherMaker.connectCommand = ofAnotherMaker.acceptingCommand = "rtpcConnect";
     ofAnotherMaker.state = Peer::mustLetUsIn;
     EXPECT_EQ (lineOf (ofAnotherMaker), R"("stage" must let this computer in.)");
 
@@ -139,7 +139,7 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     // A protocol that isn't used has no line.
     facts.connections.resize (2);
     facts.connections[0].name = facts.connections[1].name = "stage";
-    facts.connections[1].connectWord = "nm2cConnect";
+    facts.connections[1].connectCommand = "nm2cConnect";
     facts.connections[1].state = Peer::isConnected;
     facts.connections[1].port = "TarvNet:stage"; // no program sees it without MIDI
     ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
@@ -185,13 +185,13 @@ TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
             peer.name = "stage";
             peer.state = state;
             if (state == other)
-                peer.connectWord = "rtpcConnect";
+                peer.connectCommand = "rtpcConnect";
             peer.event = static_cast<int64_t> (state);
             facts.connections.push_back (peer);
         }
         std::vector<Peer> heard;
         for (const auto& line : makeStatusLines (facts))
-            if (! line.text.isEmpty() && ! line.isAside)
+            if (! line.text.isEmpty() && ! line.isForAnswersOnly)
                 heard.push_back (static_cast<Peer> (line.event));
         EXPECT_EQ (heard, told);
     }

@@ -17,7 +17,7 @@ inline std::string sysExText (int size)
 struct ProtocolWords
 {
     std::string clients, hosts; // how commands of its two families begin, such as "-nm2c" and "-nm2h"
-    Words discoverable = {};
+    TypedCommands discoverable = {};
     std::chrono::seconds longestSilence{ 40 }; // until both sides end a session whose peer is silent
     std::chrono::seconds longestReturn{ 15 };  // after a fault
 };

@@ -20,7 +20,7 @@
 
 // The program itself, with a keyboard, instruments that come and go, and the serial port COM33. What the user
 // has set outlasts ports, projects and crashes.
-using support::JackTool;
+using support::LaunchedProgram;
 using tested::program;
 using testing::HasSubstr;
 using testing::Not;
@@ -75,17 +75,17 @@ private:
     int slave = -1;
 };
 
-struct RunningHub : JackTool
+struct RunningHub : LaunchedProgram
 {
-    RunningHub() : JackTool ({ program, "-verbose" }) { EXPECT_TRUE (waitFor ("All words: ")); }
+    RunningHub() : LaunchedProgram ({ program, "-verbose" }) { EXPECT_TRUE (waitFor ("All words: ")); }
 
     // Starts a hub that has the line as its only serial port, because it sees a /dev of its own.
     explicit RunningHub (const Line& line) :
-        JackTool ({ "unshare", "-m", "sh", "-ec",
-                    "mkdir -p ~/dev; mount --rbind /dev ~/dev; mount -t tmpfs dev /dev\n"
-                    "ln -s ~/dev/* /dev/; rm -f /dev/tty[SUA]*; ln -s ~"
-                        + line.file + " /dev/ttyUSB0; ln -s ttyUSB0 /dev/synth; exec " + program
-                        + " -verbose" })
+        LaunchedProgram ({ "unshare", "-m", "sh", "-ec",
+                           "mkdir -p ~/dev; mount --rbind /dev ~/dev; mount -t tmpfs dev /dev\n"
+                           "ln -s ~/dev/* /dev/; rm -f /dev/tty[SUA]*; ln -s ~"
+                               + line.file + " /dev/ttyUSB0; ln -s ttyUSB0 /dev/synth; exec " + program
+                               + " -verbose" })
     {
         EXPECT_TRUE (waitFor ("All words: "));
     }
@@ -95,7 +95,7 @@ struct RunningHub : JackTool
 std::pair<int, std::string> tell (std::vector<std::string> words)
 {
     words.insert (words.begin(), program);
-    JackTool start (words);
+    LaunchedProgram start (words);
     const int code = start.end (0);
     return { code, start.finish() };
 }
@@ -270,12 +270,12 @@ TEST (UserChoices, mayComeFromAScriptInLatin1)
 // The folder of the settings becomes read-only while the hub runs.
 TEST (UserChoices, tellWhenTheyCannotBeSaved)
 {
-    JackTool hub ({ "unshare", "-m", "sh", "-ec",
-                    "mkdir -p ~/full; mount --bind ~/full ~/full; mount -o remount,ro,bind ~/full\n"
-                    "(until [ -e ~/now ]; do sleep 0.1; done; mount --bind ~/full ~/.config/Tarv; "
-                    "touch ~/done) &\n"
-                    "exec "
-                        + program + " -verbose" });
+    LaunchedProgram hub ({ "unshare", "-m", "sh", "-ec",
+                           "mkdir -p ~/full; mount --bind ~/full ~/full; mount -o remount,ro,bind ~/full\n"
+                           "(until [ -e ~/now ]; do sleep 0.1; done; mount --bind ~/full ~/.config/Tarv; "
+                           "touch ~/done) &\n"
+                           "exec "
+                               + program + " -verbose" });
     ASSERT_TRUE (hub.waitFor ("All words: "));
     std::ofstream (home + "/now").put ('\n');
     ASSERT_TRUE (support::waitFor ([] { return std::filesystem::exists (home + "/done"); }));

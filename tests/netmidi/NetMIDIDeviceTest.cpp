@@ -97,7 +97,7 @@ TEST_F (NetDevices, knowWhichPeerTheyAre)
     auto& sameDesk = other.report (true, "desk", "10.0.0.1:7", "a");
     auto& otherDesk = other.report (true, "Desk", "10.0.0.2", "b");
     EXPECT_EQ (desk.getPeerKey(), sameDesk.getPeerKey());
-    EXPECT_EQ (otherDesk.getPeerKey().text(), "Desk 2");
+    EXPECT_EQ (otherDesk.getPeerKey().uniqueName(), "Desk 2");
 
     // The second peer comes back with a new address.
     const auto key = otherDesk.getPeerKey();
@@ -107,11 +107,11 @@ TEST_F (NetDevices, knowWhichPeerTheyAre)
     // A peer that was added by its address reports its name and id. The name that the user gives it counts
     // more.
     auto& added = other.addManual ("10.0.0.1:8");
-    EXPECT_EQ (added.getPeerKey().text(), "10.0.0.1:8");
+    EXPECT_EQ (added.getPeerKey().uniqueName(), "10.0.0.1:8");
     added.introduce ("Desk", "a");
     EXPECT_EQ (added.getPeerKey(), desk.getPeerKey());
     other.addManual ("10.0.0.1:8", "FOH");
-    EXPECT_EQ (added.getPeerKey().text(), "FOH");
+    EXPECT_EQ (added.getPeerKey().uniqueName(), "FOH");
 }
 
 TEST_F (NetDevices, tellWhatHappenedInOrder)

@@ -130,7 +130,7 @@ protected:
     }
 
     // Lets another peer connect and leave. After that, all ports that were to be removed are gone.
-    void letTimePass()
+    void waitForRemovedPorts()
     {
         auto& guest = others.report (true, "Guest", "10.0.0.99");
         guest.connect();
@@ -181,7 +181,7 @@ protected:
     Texts portsAfterStart()
     {
         master.setPhase (KsMasterBase::running);
-        letTimePass();
+        waitForRemovedPorts();
         Texts names;
         for (const auto& port : virtualPorts.listPorts())
             names.emplace_back (port.name().c_str());
@@ -214,7 +214,7 @@ TEST_F (PeerPorts, areSharedByAllConnectionsOfAPeer)
     mixer.disconnect (true, NetMIDIDeviceBase::connectionDropped, {});
     mixer.reportPresence (false);
     EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 0; }));
-    letTimePass();
+    waitForRemovedPorts();
     ASSERT_EQ (&mixers.report (true, "SQ", "10.0.0.2"), &mixer);
     mixer.connect();
     EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
@@ -233,7 +233,7 @@ TEST_F (PeerPorts, belongToTheSameConnectionWhicheverCameFirst)
     ASSERT_TRUE (waitFor ([&] { return countRoutes (others) == 2; }));
     mixer.connect();
     ASSERT_TRUE (waitFor ([&] { return countPorts (mixers) == 2; }));
-    letTimePass();
+    waitForRemovedPorts();
     EXPECT_EQ (countRoutes (others), 2);
     EXPECT_EQ (countRoutes (mixers), 0);
 }
@@ -314,7 +314,7 @@ TEST_F (PeerPorts, areThereBeforeTheirPeers)
     startAnew();
     ASSERT_TRUE (hasPorts (2)) << "while the program still starts";
     master.setPhase (KsMasterBase::running);
-    letTimePass();
+    waitForRemovedPorts();
     const auto before = ports();
     EXPECT_EQ (before.size(), 2u);
     EXPECT_EQ (countRoutes (mixers), 0);
@@ -409,7 +409,7 @@ TEST_F (PeerPorts, ofGuestsAreKeptForThoseWhoPlayedLast)
     ASSERT_TRUE (isStored ("pc26"));
     startAnew();
     const auto names = portsAfterStart();
-    EXPECT_EQ (names.size(), mostStoredGuests + 1);
+    EXPECT_EQ (names.size(), maxStoredGuests + 1);
     EXPECT_THAT (names, testing::Contains ("SQ"));
     EXPECT_THAT (names, testing::Not (testing::Contains ("pc6")));
     EXPECT_THAT (names, testing::Contains ("pc7"));
@@ -437,7 +437,7 @@ TEST_F (PeerPorts, ofManyStayAsTheyAreWhenOneChanges)
         std::atomic<int> calls{ 0 };
     } lists;
 
-    letTimePass();
+    waitForRemovedPorts();
     manager.listListeners.add (&lists);
     const auto routes = MIDIRouter::instance()->count();
     devices[7]->disconnect (false, NetMIDIDeviceBase::userDisconnected, {});

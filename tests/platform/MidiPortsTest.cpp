@@ -21,7 +21,7 @@ using platform::MidiPort;
 using support::Bytes;
 using support::JackPeer;
 using support::JackServer;
-using support::JackTool;
+using support::LaunchedProgram;
 
 // Returns a Note On for the note 60 + `low`, or a SysEx of the given length.
 static Bytes makeMessage (size_t length, uint8_t low = 0)
@@ -132,8 +132,8 @@ TEST_F (MidiPorts, areThereForOtherProgramsWheneverAServerIs)
             JackPeer peer ("peer");
             if (run == 0)
             {
-                JackTool monitor ({ "stdbuf", "-oL", "jack_midi_dump" });
-                JackTool sequencer ({ "jack_midiseq", "seq", "4800", "0", "60", "2400" });
+                LaunchedProgram monitor ({ "stdbuf", "-oL", "jack_midi_dump" });
+                LaunchedProgram sequencer ({ "jack_midiseq", "seq", "4800", "0", "60", "2400" });
                 EXPECT_TRUE (peer.connect ("TarvNet:Synth 1", "midi-monitor:input"));
                 EXPECT_TRUE (peer.connect ("seq:out", "TarvNet:Synth 1 (play)"));
                 EXPECT_TRUE (monitor.waitFor ("90 3c 40 note on"));
@@ -333,7 +333,7 @@ TEST_F (MidiPorts, devicesCanBePlayedAndUnplugged)
     // A port that represents an instrument is a device only for other programs.
     const auto instrument = MidiPort::makeVirtual (MidiPort::Direction::sending, "Stage", true);
     ASSERT_TRUE (JackServer::waitForPort ("TarvNet:Stage"));
-    EXPECT_THAT (JackTool ({ "jack_lsp", "-p", "TarvNet:Stage" }).finish(),
+    EXPECT_THAT (LaunchedProgram ({ "jack_lsp", "-p", "TarvNet:Stage" }).finish(),
                  testing::HasSubstr ("output,physical,terminal,"));
     ASSERT_TRUE (waitForDevices (0));
 

@@ -18,7 +18,7 @@ using platform::HandOver;
 using platform::handOverCommandLine;
 using platform::watchSecondStarts;
 using Start = std::shared_ptr<platform::SecondStart>;
-using Words = std::vector<std::string>;
+using TypedCommands = std::vector<std::string>;
 
 namespace
 {
@@ -67,7 +67,7 @@ private:
     int ends[2] = {};
 };
 
-HandOver::Result handOver (const Words& words)
+HandOver::Result handOver (const TypedCommands& words)
 {
     return handOverCommandLine (words).result;
 }
@@ -95,7 +95,7 @@ void expectFoundWithout (const std::string& home, const std::function<void()>& m
     mend();
     EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
     setenv ("HOME", usual.c_str(), 1);
-    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody); // The program with these settings isn't running.
+    EXPECT_EQ (handOver ({ "word" }), HandOver::noProgram); // The program with these settings isn't running.
     ASSERT_TRUE (seen.give());
     EXPECT_EQ (waitForEnd (running), 0);
 }
@@ -148,7 +148,7 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
     EXPECT_EQ (handOver ({ "word" }), HandOver::taken);
     EXPECT_EQ (handOver ({ "end" }), HandOver::taken);
     ASSERT_TRUE (seen.give());
-    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody);
+    EXPECT_EQ (handOver ({ "word" }), HandOver::noProgram);
     EXPECT_TRUE (watchSecondStarts ([] (const Start&) { return true; }));
     watchSecondStarts (nullptr);
     EXPECT_EQ (waitForEnd (running), 0);
@@ -236,7 +236,9 @@ TEST (SecondStart, getsAllOfALongAnswer)
 
 TEST (SecondStart, handsItsWordsOver)
 {
-    const std::vector<Words> commandLines = { {}, { "-a", "", "two words", "\xC3\xBC\n" }, { "", "" } };
+    const std::vector<TypedCommands> commandLines = { {},
+                                                      { "-a", "", "two words", "\xC3\xBC\n" },
+                                                      { "", "" } };
     support::EventQueue events;
     ASSERT_TRUE (watchSecondStarts (
         [&] (const Start& start)
@@ -258,7 +260,7 @@ TEST (SecondStart, handsItsWordsOver)
 
     // Another user of this computer can neither send commands nor disturb. Only root can test this.
     const auto stranger =
-        startProcess ([] { return seteuid (65534) != 0 || handOver ({}) == HandOver::nobody; });
+        startProcess ([] { return seteuid (65534) != 0 || handOver ({}) == HandOver::noProgram; });
     EXPECT_EQ (WEXITSTATUS (waitForEnd (stranger)), 1);
     EXPECT_EQ (handOver ({ "mine" }), HandOver::taken);
     EXPECT_EQ (events.next(), "<mine>");
@@ -266,7 +268,7 @@ TEST (SecondStart, handsItsWordsOver)
     // Another home folder has its own running program.
     const std::string home = getenv ("HOME");
     setenv ("HOME", "/elsewhere", 1);
-    EXPECT_EQ (handOver ({ "word" }), HandOver::nobody);
+    EXPECT_EQ (handOver ({ "word" }), HandOver::noProgram);
     setenv ("HOME", home.c_str(), 1);
     watchSecondStarts (nullptr);
 }

@@ -17,7 +17,7 @@ namespace
 class SystemNotices : public testing::Test
 {
 protected:
-    ~SystemNotices() override { platform::hearSystem (nullptr); }
+    ~SystemNotices() override { platform::setSystemListener (nullptr); }
 
     // Waits for the notice. It skips others, because serial ports report each change more than once.
     bool hears (const char* notice)
@@ -49,7 +49,7 @@ TEST_F (SystemNotices, theComputerWaitsForTheFunctionBeforeItSleeps)
     login.emplace();
     std::promise<void> leave;
     auto mayLeave = leave.get_future().share();
-    EXPECT_TRUE (platform::hearSystem (
+    EXPECT_TRUE (platform::setSystemListener (
         [&, mayLeave] (SystemNotice notice)
         {
             note (notice);
@@ -80,8 +80,8 @@ TEST_F (SystemNotices, theComputerWaitsForTheFunctionBeforeItSleeps)
 // Without the function, the computer doesn't wait before it sleeps.
 TEST_F (SystemNotices, nobodyHearsAfterTheEnd)
 {
-    platform::hearSystem ([this] (SystemNotice notice) { note (notice); });
-    platform::hearSystem (nullptr);
+    platform::setSystemListener ([this] (SystemNotice notice) { note (notice); });
+    platform::setSystemListener (nullptr);
     notices.take(); // changes by other programs
     EXPECT_TRUE (login->fallAsleep());
     port.unplug();
@@ -92,7 +92,7 @@ TEST_F (SystemNotices, nobodyHearsAfterTheEnd)
 
 TEST_F (SystemNotices, serialPortsComeAndGoAlsoWithoutTheBus)
 {
-    platform::hearSystem ([this] (SystemNotice notice) { note (notice); });
+    platform::setSystemListener ([this] (SystemNotice notice) { note (notice); });
     for (int i = 0; i < 2; ++i)
     {
         port.unplug();

@@ -67,10 +67,10 @@ private:
 };
 
 // Returns the key of the peer with this name. An unknown peer gets a key, too.
-inline PeerKey peerCalled (const char* name)
+inline PeerKey findOrExpectPeer (const char* name)
 {
     const auto known = Peers::instance()->findByText (name);
-    return known.text().equals (name, true) ? known : Peers::instance()->expect (name);
+    return known.uniqueName().equals (name, true) ? known : Peers::instance()->expect (name);
 }
 
 inline int countRoutes (const std::string& peer)

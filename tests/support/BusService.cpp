@@ -28,7 +28,7 @@ BusService::BusService (const char* addressVariable, const char* name, Answer to
     const auto socket = std::filesystem::temp_directory_path() / (std::string (name) + ".bus");
     std::filesystem::remove (socket);
     const auto address = "unix:path=" + socket.string();
-    daemon = std::make_unique<JackTool> (
+    daemon = std::make_unique<LaunchedProgram> (
         std::vector<std::string>{ "dbus-daemon", "--session", "--nofork", "--address=" + address });
     if (! waitFor (
             [&]

@@ -37,7 +37,7 @@ private:
 
     const std::string variable, valueBefore;
     const Answer answer;
-    std::unique_ptr<JackTool> daemon;
+    std::unique_ptr<LaunchedProgram> daemon;
     DBusConnection* connection = nullptr;
     std::atomic<bool> isEnding{ false };
     std::thread thread;

@@ -34,7 +34,7 @@ public:
     WindowManager();
 
 private:
-    JackTool program;
+    LaunchedProgram program;
 };
 
 // Runs the message loop until the condition holds. Returns false after the timeout.

@@ -93,7 +93,7 @@ void JackServer::start (unsigned framesInAPeriod)
 
     const auto timeout = std::to_string (patience.count() / 10); // the server waits for ten of these timeouts
     // The server complains about each late client. Its output isn't read, and a full pipe would block it.
-    server = std::make_unique<JackTool> (std::vector<std::string>{
+    server = std::make_unique<LaunchedProgram> (std::vector<std::string>{
         "sh", "-c", "exec \"$0\" \"$@\" > /dev/null 2>&1", "jackd", "-S", "-r", "-t", timeout, "-n", name,
         "-d", "dummy", "-r", "48000", "-p", std::to_string (framesInAPeriod) });
     if (! waitForPort ("system:capture_1"))
@@ -118,8 +118,10 @@ void JackServer::goOn()
 bool JackServer::waitForPort (const std::string& port)
 {
     return waitFor (
-        [&] {
-            return ("\n" + JackTool ({ "jack_lsp" }).finish()).find ("\n" + port + "\n") != std::string::npos;
+        [&]
+        {
+            return ("\n" + LaunchedProgram ({ "jack_lsp" }).finish()).find ("\n" + port + "\n")
+                   != std::string::npos;
         });
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/lock.h"
-#include "support/JackTool.h"
+#include "support/LaunchedProgram.h"
 
 #include <atomic>
 #include <chrono>
@@ -57,7 +57,7 @@ private:
     const std::chrono::milliseconds patience;
     int reservation = -1; // the locked file that reserves the name
     std::string name, previousName;
-    std::unique_ptr<JackTool> server;
+    std::unique_ptr<LaunchedProgram> server;
 };
 
 // Another program at the server, with the ports "NAME:in" and "NAME:out". It sends and receives exact bytes.

@@ -44,7 +44,7 @@ private:
         int ends[2];
         if (pipe (ends) != 0 || fcntl (ends[0], F_SETFD, FD_CLOEXEC) != 0)
             throw std::runtime_error ("no pipe");
-        server = std::make_unique<JackTool> (std::vector<std::string>{
+        server = std::make_unique<LaunchedProgram> (std::vector<std::string>{
             "Xvfb", "-displayfd", std::to_string (ends[1]), "-nolisten", "unix", "-nolisten", "tcp",
             "-noreset", "-dpi", std::to_string (resolution), "-screen", "0", screen });
         close (ends[1]);
@@ -56,7 +56,7 @@ private:
         return number;
     }
 
-    std::unique_ptr<JackTool> server;
+    std::unique_ptr<LaunchedProgram> server;
 };
 
 } // namespace support

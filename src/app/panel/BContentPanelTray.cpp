@@ -58,7 +58,7 @@ void BContentPanel::withdrawTrayNotices (const BString& subject)
 
 void BContentPanel::windowMinimisationChanged (bool isMinimised)
 {
-    if (! started || ! options.minimizeToTrayEnabled || ! trayIcon.isAdded() || ! countMinimising())
+    if (! started || ! options.minimizeToTrayEnabled || ! trayIcon.isAdded() || ! takeMinimisingNotice())
         return;
     static constexpr const char* notice = "Minimized to task bar.";
     isMinimised ? showTrayNotice (notice, notice) : withdrawTrayNotices (notice);

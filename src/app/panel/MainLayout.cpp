@@ -6,8 +6,8 @@ static constexpr int margin = 10;
 
 MainLayout::MainLayout (juce::Rectangle<int> window, int headerHeight, int tileBarHeight, int logHeight)
 {
-    const int mostForLog = std::max (0, window.getHeight() - smallestUpperPart (window.getHeight()));
-    log = window.removeFromBottom (std::min (logHeight, mostForLog)).reduced (margin, 0);
+    const int maxForLog = std::max (0, window.getHeight() - smallestUpperPart (window.getHeight()));
+    log = window.removeFromBottom (std::min (logHeight, maxForLog)).reduced (margin, 0);
 
     header = window.removeFromTop (headerHeight);
     window.removeFromTop (2);

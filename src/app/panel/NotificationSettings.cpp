@@ -25,17 +25,17 @@ void NotificationSwitch::toggle() const
         settings->remove (key);
 }
 
-bool countMinimising()
+bool takeMinimisingNotice()
 {
     static constexpr const char* counterKey = "NotifyMinimizedToTrayCounter";
-    constexpr int mostNotices = 3;
+    constexpr int maxNotices = 3;
     auto* settings = findSettings();
     if (settings == nullptr)
         return false;
 
     const bool isWanted = Notify::minimizedToTray.isOn();
     int count = isWanted ? settings->getInt (counterKey, 0) + 1 : 0;
-    if (count > mostNotices)
+    if (count > maxNotices)
     {
         count = 0;
         settings->setBool (Notify::minimizedToTray.key, false);

@@ -42,4 +42,4 @@ inline constexpr std::array menu{ incomingConnection, connections, disconnection
 
 // Call this when the window was minimised or restored. Returns whether the user gets a notice: only the first
 // four times.
-bool countMinimising();
+bool takeMinimisingNotice();

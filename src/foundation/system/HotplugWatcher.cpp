@@ -27,14 +27,14 @@ HotplugWatcher::HotplugWatcher (const Delays& delays) :
     pollingTimer (this, delays.polling, true, "HotplugWatcher_Polling"),
     repeatTimer (this, delays.repeat, false, "HotplugWatcher_Repeat")
 {
-    if (! platform::hearSystem ([this] (auto notice) { hear (notice); }))
+    if (! platform::setSystemListener ([this] (auto notice) { hear (notice); }))
         pollingTimer.start();
 }
 
 HotplugWatcher::~HotplugWatcher()
 {
     theWatcher.deleted (this);
-    platform::hearSystem (nullptr);
+    platform::setSystemListener (nullptr);
 }
 
 void HotplugWatcher::addListener (Listener* listener)

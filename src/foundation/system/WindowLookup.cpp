@@ -24,8 +24,8 @@ static bool hasMeaningInPaths (char c)
 // The name in the form that paths use.
 static BString escaped (const std::string& name)
 {
-    constexpr int mostCharacters = 500;
-    const BString start (BString (name).toWide(), mostCharacters);
+    constexpr int maxCharacters = 500;
+    const BString start (BString (name).toWide(), maxCharacters);
     BString text;
     for (const char c : start.view())
     {

@@ -16,7 +16,7 @@ DeviceFacts::DeviceFacts (const Tr::NetMIDIDeviceBase& device) :
     isConnected (device.isConnected()),
     isAwaiting (device.isAwaitingAcceptance()),
     isInviting (device.isInviting()),
-    asksPassword (! device.passwordWords().isEmpty()),
+    asksPassword (! device.passwordCommand().isEmpty()),
     isAuthenticated (device.isAuthenticated()),
     isWanted (device.isWanted())
 {

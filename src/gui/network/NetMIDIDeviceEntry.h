@@ -32,7 +32,7 @@ public:
     bool isPresent() const { return facts.isThere; }
 
     // Whether the device waits for the user, and didn't at the last call.
-    bool beginsToWait() { return ! std::exchange (knownToWait, facts.isAwaiting) && facts.isAwaiting; }
+    bool takeBeganToWait() { return ! std::exchange (knownToWait, facts.isAwaiting) && facts.isAwaiting; }
 
     Tarv::BString getDisplayName() const override { return title; }
 

@@ -24,6 +24,6 @@ void NetMIDIProviderDevices::rescan()
         protocol.collectDevices(), [this] (const NetMIDIDeviceEntry::Device& device)
         { return std::make_unique<NetMIDIDeviceEntry> (*this, device, protocol.logoPicture); });
     for (const auto& entry : getEntries())
-        if (static_cast<NetMIDIDeviceEntry&> (*entry).beginsToWait())
+        if (static_cast<NetMIDIDeviceEntry&> (*entry).takeBeganToWait())
             getListener()->revealEntry (*entry);
 }

@@ -24,7 +24,8 @@ static void setTexts (ConnectionLook& look, const PeerFacts& peer, bool isIncomi
             return;
         case Info::Offline:
             look.status = "Pending";
-            look.detail = peer.info.isSomebodyElse ? TCP_MIDI_Client::somebodyElse : "off or not reachable";
+            look.detail =
+                peer.info.isAddressTaken ? TCP_MIDI_Client::notTheSameComputer : "off or not reachable";
             return;
         case Info::Returning:
             look.status = isIncoming ? "Expecting connection from remote" : "Pending";
@@ -81,7 +82,7 @@ static void setLight (ConnectionLook& look, Info::State state, bool isIncoming)
 static ConnectionLook::Button makeConnectButton (const PeerFacts& peer, bool isIncoming)
 {
     const auto state = peer.info.state;
-    if ((state == Info::Available || state == Info::Returning || peer.info.isSomebodyElse) && peer.canConnect)
+    if ((state == Info::Available || state == Info::Returning || peer.info.isAddressTaken) && peer.canConnect)
         return { "Connect" };
     if (state == Info::AwaitingAcceptance && isIncoming)
         return { "Confirm", ConnectionLook::green, Blink::fast };

@@ -89,7 +89,7 @@ struct Place
 static Place placeOf (const Tr::PeerKey& peer)
 {
     if (peer)
-        return { "NetMIDI.PreferredProtocols", peer.text(), "default" };
+        return { "NetMIDI.PreferredProtocols", peer.uniqueName(), "default" };
     return { "MIDI.network", "PreferredProtocol", Tr::NetworkProtocol::own };
 }
 

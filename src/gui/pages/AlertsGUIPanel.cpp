@@ -44,7 +44,7 @@ void AlertsGUIPanel::handleAsyncUpdate()
 void AlertsGUIPanel::timerCallback()
 {
     constexpr int milliseconds = 50;
-    if (isBuilt && isShowing() && Clicks::isHandAtWork())
+    if (isBuilt && isShowing() && Clicks::isUserActive())
         return startTimer (milliseconds);
     stopTimer();
     rebuild();

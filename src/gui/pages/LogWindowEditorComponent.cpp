@@ -10,7 +10,7 @@
 #include <utility>
 
 static constexpr int timeBetweenFlushes = 100;
-static constexpr int mostLines = 100000;
+static constexpr int maxLines = 100000;
 static const char* const truncationMark = "[truncated]\n";
 
 // The font must be monospaced, because otherwise the selection isn't drawn where the text is.
@@ -100,7 +100,7 @@ void LogWindowEditorComponent::flush()
     auto selection = getHighlightedRegion();
     int firstLine = getFirstLineOnScreen();
     shown.insertText (shown.getNumCharacters(), text);
-    if (shown.getNumLines() > mostLines)
+    if (shown.getNumLines() > maxLines)
         firstLine = std::max (0, firstLine - truncate (selection));
     shown.clearUndoHistory();
 

@@ -10,7 +10,7 @@ namespace VirtualPortTexts
 {
 
 static constexpr int longestName = 31; // in bytes
-static constexpr size_t mostNames = 9; // in one message
+static constexpr size_t maxNames = 9;  // in one message
 
 // The OUT side, which other programs write to, is an input of this program.
 Tarv::BString nameOf (const VirtualPort& port)
@@ -53,7 +53,7 @@ Tarv::BString textForFailed (const std::vector<Tarv::BString>& names)
 {
     if (names.size() == 1)
         return Tarv::BString::format ("Error deleting virtual MIDI port '%s'", names.front().c_str());
-    if (names.size() > mostNames)
+    if (names.size() > maxNames)
         return Tarv::BString::format ("Error deleting these %d virtual MIDI ports.",
                                       static_cast<int> (names.size()));
     Tarv::BString text = "Error deleting these virtual MIDI ports:";

@@ -12,9 +12,9 @@ namespace Tr
 namespace
 {
 
-constexpr int mostDeliveries = 8192;         // at the same time, nested ones included
-constexpr int mostDirectRealtimeBytes = 128; // if more are in progress, real-time bytes wait too
-constexpr int mostPasses = 8192;             // each delivers what came in during the one before
+constexpr int maxDeliveries = 8192;         // at the same time, nested ones included
+constexpr int maxDirectRealtimeBytes = 128; // if more are in progress, real-time bytes wait too
+constexpr int maxPasses = 8192;             // each delivers what came in during the one before
 
 thread_local int deliveriesOfThread = 0;
 
@@ -96,12 +96,12 @@ bool MidiInputBase::take (MIDIMessage& message)
         return false;
 
     const Delivery delivery (*this);
-    if (delivery.count >= mostDeliveries)
+    if (delivery.count >= maxDeliveries)
     {
         Tarv::logError ("%s: MIDI feedback (data lost)", displayName().c_str());
         return false;
     }
-    if (message.length == 1 && message.data[0] >= 0xF8 && delivery.count < mostDirectRealtimeBytes)
+    if (message.length == 1 && message.data[0] >= 0xF8 && delivery.count < maxDirectRealtimeBytes)
         listener->dataReceived (*this, message);
     else if (beginTurn (Step::message, message))
     {
@@ -197,9 +197,9 @@ void MidiInputBase::drain()
 {
     for (int pass = 0; takeQueue(); ++pass)
     {
-        if (pass == mostPasses)
+        if (pass == maxPasses)
             Tarv::logError ("%s: recursive MIDI feedback (data lost)", displayName().c_str());
-        if (pass >= mostPasses)
+        if (pass >= maxPasses)
             continue;
 
         const auto* bytes = draining.bytes.data();

@@ -291,7 +291,7 @@ void MidiManager::portOpened (MidiManagerDev& entry)
         forgetAttempt (entry); // if the port is lost, it may be opened again at once
     }
     if (! isInput)
-        endLostNotes (static_cast<MMDevOut&> (entry));
+        resendNoteEnds (static_cast<MMDevOut&> (entry));
 
     if (wasAlerted && ! entry.quiet)
     {

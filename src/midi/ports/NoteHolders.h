@@ -12,12 +12,12 @@ namespace Tr
 //
 // A player is the port that the messages come from, or an object that plays by itself. If the last holder
 // releases a note while the output is absent, the output is owed the end of that note. What is owed is
-// recorded for the player `nobody`.
+// recorded for the player `noPlayer`.
 class NoteHolders
 {
 public:
     using Player = const void*;
-    static constexpr Player nobody = nullptr;
+    static constexpr Player noPlayer = nullptr;
 
     // Call one of these for each message of a player: `sent` if the output took it, else `notSent`.
     void sent (Player player, const uint8_t* message, int length);
@@ -29,19 +29,19 @@ public:
 
     std::vector<HeldNotes::Message> endings (Player player);
 
-    // Returns each player that holds something, including `nobody`.
+    // Returns each player that holds something, including `noPlayer`.
     std::vector<Player> players() const;
 
     // Whether something is owed that hasn't been fetched yet with `endings (nobody)`.
     bool isOwing() const { return owing; }
 
-    // Call `lineLeft` when the line is back after a loss. The last messages may not have arrived, even if the
-    // port took them. So the ends of all notes are owed that have begun since the line opened, including
+    // Call `lineReturned` when the line is back after a loss. The last messages may not have arrived, even if
+    // the port took them. So the ends of all notes are owed that have begun since the line opened, including
     // those that have ended. They stay recorded, because the line can be lost again before the ends arrive.
     //
     // Call `lineClosed` after the port was closed on purpose. Then all ends have arrived, and the record is
     // cleared.
-    void lineLeft();
+    void lineReturned();
     void lineClosed();
 
 private:

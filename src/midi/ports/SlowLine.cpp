@@ -14,8 +14,8 @@ using Fate = SendQueue::Fate;
 namespace
 {
 
-constexpr size_t mostWaiting = 1366; // messages: 4 KiB of notes
-constexpr int longestSearch = 4096;  // messages
+constexpr size_t maxQueued = 1366;  // messages: 4 KiB of notes
+constexpr int longestSearch = 4096; // messages
 
 constexpr uint8_t clock = 0xF8, activeSensing = 0xFE, systemReset = 0xFF;
 
@@ -104,7 +104,7 @@ Fate admitToSlowLine (SendQueue::Messages& waiting, Bytes message)
 {
     if (message.empty() || message[0] == clock || message[0] == activeSensing)
         return Fate::settled;
-    if (! isShort (message) || waiting.size() < mostWaiting)
+    if (! isShort (message) || waiting.size() < maxQueued)
         return Fate::waits;
     if (isNoteOn (message))
         return Fate::refused;

@@ -54,29 +54,29 @@ void MIDIAlias::setName (const BString& newName)
     const Lock hold (lock);
     name = newName.trim();
     if (! ownPort.equals (name, true))
-        setWord (ownPort, {});
+        setSource (ownPort, {});
 }
 
 bool MIDIAlias::setOwnPort (const BString& displayName)
 {
     const Lock hold (lock);
-    return setWord (ownPort, displayName.trim());
+    return setSource (ownPort, displayName.trim());
 }
 
 bool MIDIAlias::lendDevice (const BString& newDevice, const BString& project)
 {
     const Lock hold (lock);
-    const auto word = toWord (newDevice);
+    const auto word = toSourceValue (newDevice);
     if (word.isEmpty() || (lent.isEmpty() && lender == project))
         return false;
     lender = project;
-    return setWord (lent, word);
+    return setSource (lent, word);
 }
 
 bool MIDIAlias::overruleLoan()
 {
     const Lock hold (lock);
-    return setWord (lent, {});
+    return setSource (lent, {});
 }
 
 void MIDIAlias::restoreOverruling (const BString& project)
@@ -90,22 +90,22 @@ bool MIDIAlias::endLoan()
 {
     const Lock hold (lock);
     lender.clear();
-    return setWord (lent, {});
+    return setSource (lent, {});
 }
 
 bool MIDIAlias::setDevice (const BString& newDevice)
 {
     const Lock hold (lock);
-    return setWord (choice, toWord (newDevice));
+    return setSource (choice, toSourceValue (newDevice));
 }
 
 bool MIDIAlias::followDevice (const BString& newDevice)
 {
     const Lock hold (lock);
-    return setWord (lent.isEmpty() ? choice : lent, toWord (newDevice));
+    return setSource (lent.isEmpty() ? choice : lent, toSourceValue (newDevice));
 }
 
-BString MIDIAlias::toWord (const BString& text) const
+BString MIDIAlias::toSourceValue (const BString& text) const
 {
     const auto word = text.trim();
     if (word.equals (name, true))
@@ -113,7 +113,7 @@ BString MIDIAlias::toWord (const BString& text) const
     return word.equals (noPersistentDeviceText, true) ? BString (noPersistentDeviceText) : word;
 }
 
-bool MIDIAlias::setWord (BString& word, const BString& next)
+bool MIDIAlias::setSource (BString& word, const BString& next)
 {
     if (word == next)
         return false;

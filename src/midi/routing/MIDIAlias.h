@@ -160,8 +160,8 @@ private:
     using Requesters = std::vector<MIDIDeviceRequester*>;
 
     bool changeRequests (Requesters MIDIAlias::* list, MIDIDeviceRequester* requester, bool add);
-    Tarv::BString toWord (const Tarv::BString& text) const REQUIRES (lock);
-    bool setWord (Tarv::BString& word, const Tarv::BString& next) REQUIRES (lock);
+    Tarv::BString toSourceValue (const Tarv::BString& text) const REQUIRES (lock);
+    bool setSource (Tarv::BString& word, const Tarv::BString& next) REQUIRES (lock);
 
     std::atomic<int> direction;
     std::atomic<uint32_t> flags{ 0 };

@@ -11,7 +11,7 @@ namespace Tr
 class ReturnLoad
 {
 public:
-    static constexpr int mostPerSecond = 5000;
+    static constexpr int maxPerSecond = 5000;
 
     // Call this for each message, unless isTooMuch() is true. Returns true once, when it becomes too much.
     bool exceeds (int64_t microseconds)
@@ -21,8 +21,7 @@ public:
             begin.store (microseconds, std::memory_order_relaxed);
             count.store (0, std::memory_order_relaxed);
         }
-        return count.fetch_add (1, std::memory_order_relaxed) >= mostPerSecond
-               && ! hasTooMuch.exchange (true);
+        return count.fetch_add (1, std::memory_order_relaxed) >= maxPerSecond && ! hasTooMuch.exchange (true);
     }
 
     bool isTooMuch() const { return hasTooMuch.load (std::memory_order_relaxed); }

@@ -38,7 +38,7 @@ void SerialMIDIInput::dataReceived (SerialPort&, const uint8_t* bytes, int count
         deliver (bytes, count, Tarv::steadyMicroseconds());
 }
 
-void SerialMIDIInput::inputLost (SerialPort&)
+void SerialMIDIInput::inputClosed (SerialPort&)
 {
     dropUnfinished();
     endNotes();

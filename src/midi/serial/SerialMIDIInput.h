@@ -21,7 +21,7 @@ private:
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;
     void dataReceived (SerialPort& port, const uint8_t* bytes, int count) override;
-    void inputLost (SerialPort& port) override;
+    void inputClosed (SerialPort& port) override;
 };
 
 } // namespace Tr

@@ -52,7 +52,7 @@ bool SerialPort::openImpl (uint32_t directions)
 void SerialPort::closeImpl (uint32_t directions)
 {
     if ((directions & deviceInput) != 0 && inputEnabled.exchange (false))
-        listeners.callOldestFirst ([&] (Listener& listener) { listener.inputLost (*this); });
+        listeners.callOldestFirst ([&] (Listener& listener) { listener.inputClosed (*this); });
     auto* const now = opening.load();
     if ((directions & deviceOutput) != 0 && outputEnabled.exchange (false) && now != nullptr)
         now->finishSending();

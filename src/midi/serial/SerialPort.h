@@ -27,7 +27,7 @@ public:
 
         // Called when the input is lost or closed, perhaps only for a moment, and when the output is open
         // again.
-        virtual void inputLost (SerialPort&) {}
+        virtual void inputClosed (SerialPort&) {}
 
         virtual void outputReturned (SerialPort&) {}
     };

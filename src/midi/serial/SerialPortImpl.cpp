@@ -74,10 +74,10 @@ bool SerialPort::Impl::open()
 // MIDI cable needs more than a second for it.
 void SerialPort::Impl::finishSending()
 {
-    constexpr int mostTurns = 10;
+    constexpr int maxTurns = 10;
     queue.drop (endsSound);
     int before = line.waiting();
-    for (int turn = 0; turn < mostTurns && ! queue.waitUntilSent (200); ++turn)
+    for (int turn = 0; turn < maxTurns && ! queue.waitUntilSent (200); ++turn)
     {
         const int now = line.waiting(); // 0: this computer is slow, or the driver doesn't report it
         if (now > 0 && now >= before)

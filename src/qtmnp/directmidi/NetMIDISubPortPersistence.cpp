@@ -225,7 +225,7 @@ bool NetMIDISubPortPersistence::forgetPeer (const PeerKey& peer)
 {
     bool isAny = false;
     for (const auto& port : getRemembered())
-        isAny |= port.host.equals (peer.text(), true) && forgetPort (port);
+        isAny |= port.host.equals (peer.uniqueName(), true) && forgetPort (port);
     return isAny;
 }
 

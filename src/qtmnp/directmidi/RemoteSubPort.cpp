@@ -28,9 +28,9 @@ uint8_t directionsOf (uint16_t mask)
 
 } // namespace
 
-RemoteSubPort::RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey& ofWhom,
+RemoteSubPort::RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey& offeringPeer,
                               const BString& portName) :
-    peer (ofWhom),
+    peer (offeringPeer),
     name (portName),
     peerPort (*this, NetworkProtocol::own),
     factory (family)
@@ -64,7 +64,7 @@ std::shared_ptr<QTMNP_SubPort> RemoteSubPort::getSubPort() const
 
 QTMNP_SubPort_Info RemoteSubPort::getInfo() const
 {
-    return { QTMNP_SubPort_DirectMIDI, 0, QTMNP_SubPort_In | QTMNP_SubPort_Out, name, peer.text() };
+    return { QTMNP_SubPort_DirectMIDI, 0, QTMNP_SubPort_In | QTMNP_SubPort_Out, name, peer.uniqueName() };
 }
 
 bool RemoteSubPort::update()
@@ -79,7 +79,7 @@ bool RemoteSubPort::update()
     state.directions = directionsOf (now.open);
     state.sides = directionsOf (now.offered | now.open);
     if (factory.virtualPortMode)
-        state.name = makeVirtualPortName (name, peer.text(), PeerPort::naming.load());
+        state.name = makeVirtualPortName (name, peer.uniqueName(), PeerPort::naming.load());
     if (factory.directRouteMode)
         state.furtherRoutes = PeerPort::FurtherRoutes::allPorts;
     state.link = ! factory.isStarted()                            ? PeerPort::Link::over

@@ -18,7 +18,8 @@ class AbstractSubPortMIDIFactory;
 class RemoteSubPort : private PeerPort::Owner
 {
 public:
-    RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey& ofWhom, const Tarv::BString& portName);
+    RemoteSubPort (AbstractSubPortMIDIFactory& family, const PeerKey& offeringPeer,
+                   const Tarv::BString& portName);
     ~RemoteSubPort() override;
 
     const PeerKey peer;

@@ -3,8 +3,8 @@
 #include "foundation/BString.h"
 #include "foundation/Budget.h"
 #include "foundation/net/BNetAddress.h"
-#include "foundation/net/BudgetOfEach.h"
-#include "netmidi/Acquaintance.h"
+#include "foundation/net/BudgetPerComputer.h"
+#include "netmidi/KnownPeer.h"
 #include "netmidi/PeerBond.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
@@ -75,8 +75,8 @@ public:
     using Address = Tarv::BNetAddress;
     using Addresses = std::vector<Address>;
     using Identity = Tr::NetMidiIdentity;
-    using Acquaintance = Tr::Acquaintance;
-    using Acquaintances = std::function<Acquaintance (const Identity&)>;
+    using KnownPeer = Tr::KnownPeer;
+    using KnownPeerSearch = std::function<KnownPeer (const Identity&)>;
 
     // Returns whether an address belongs to this computer. The directory uses it to recognise its own
     // broadcasts.
@@ -84,7 +84,7 @@ public:
 
     explicit DirectoryTables (
         const Tarv::BString& nameInLog,
-        Acquaintances knownPeers = [] (const Identity&) { return Acquaintance(); },
+        KnownPeerSearch knownPeers = [] (const Identity&) { return KnownPeer(); },
         OwnAddresses ownAddresses = [] (const Address&) { return true; });
 
     // Finds the bond with this sign, so that the directory can prove to a peer that this computer has it.
@@ -240,15 +240,14 @@ private:
     bool makeRoomFor (const Address& sender);
     Address findPlace (const Addresses& formerPlaces, const Address& sender);
     bool isOwnEcho (const qtmnp::DirectoryNotice&, const Address& sender) const;
-    static bool isSure (const Acquaintance&, const Peer&, const Address& place);
+    static bool isSure (const KnownPeer&, const Peer&, const Address& place);
     void askForProof (Peer&, const Tr::PeerBond&, const Address& sender);
-    bool isForSomebodyElse (const qtmnp::BondAnswer&) const;
+    bool isForOtherComputer (const qtmnp::BondAnswer&) const;
     void handleBond (double now, qtmnp::Bytes payload, const Address& sender);
     void askFormer (double now, const Peer&);
-    bool isAllowedAt (double now, int kind, Peer&, const Identity&, const Acquaintance&,
-                      const Address& sender);
+    bool isAllowedAt (double now, int kind, Peer&, const Identity&, const KnownPeer&, const Address& sender);
     void place (double now, Peer&, const Identity&, const Address& sender);
-    int mostNewcomers (double now) const; // per second
+    int maxNewcomers (double now) const; // per second
     void logNewcomer (double now, const Identity&);
     Peers::iterator removePeer (Peers::iterator, const char* logPattern);
 
@@ -285,7 +284,7 @@ private:
     void log (const char* pattern, ...) __attribute__ ((format (printf, 2, 3)));
 
     const Tarv::BString name;
-    const Acquaintances acquaintances;
+    const KnownPeerSearch searchKnownPeer;
     const OwnAddresses isOwnAddress;
     Bonds bonds;
     int port = qtmnp::usualPort;
@@ -306,7 +305,7 @@ private:
     Tarv::Budget toStrangers; // what is sent to automatic hosts
     Tarv::Budget answersAlone;
     // Datagrams above this limit are dropped at almost no cost, so that other computers are still heard.
-    Tarv::BudgetOfEach datagrams;
+    Tarv::BudgetPerComputer datagrams;
 
     Tarv::Budget newcomersLogged;
     int unlogged = 0; // newcomers that weren't logged, since this time

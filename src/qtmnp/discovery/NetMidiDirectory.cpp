@@ -82,7 +82,7 @@ void NetMidiDirectory::publish()
     // its old name is still listed, or as long as it hasn't been seen at the new address over another
     // protocol. So these peers are identified again.
     const auto isInDoubt = [&] (const NetMidiIdentity& known)
-    { return friends.contains (known.id) && ! peers->findExpected (known.peer.text()); };
+    { return friends.contains (known.id) && ! peers->findExpected (known.peer.uniqueName()); };
     std::erase_if (staying, [&] (const auto& peer) { return isInDoubt (peer.second.identity); });
     for (auto& identity : next->identities)
         if (const auto place = find (staying, identity); place != staying.end())
@@ -116,7 +116,8 @@ void NetMidiDirectory::publish()
     known.set (std::move (next));
 
     hold.unlock();
-    NetMIDIFactoryBase::families().callOldestFirst ([] (NetMIDIFactoryBase& family) { family.lookUpAnew(); });
+    NetMIDIFactoryBase::families().callOldestFirst ([] (NetMIDIFactoryBase& family)
+                                                    { family.identifyAgain(); });
     if (! isSame)
         scheduleNotice();
 }

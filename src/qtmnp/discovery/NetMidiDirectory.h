@@ -55,9 +55,9 @@ private:
         scheduleNotice();
     }
 
-    Acquaintance findAcquaintance (const NetMidiIdentity& identity) const override
+    KnownPeer findKnownPeer (const NetMidiIdentity& identity) const override
     {
-        return Peers::instance()->recall (identity.name, identity.id);
+        return Peers::instance()->findKnownPeer (identity.name, identity.id);
     }
 
     std::optional<PeerBond> findBond (const PeerBond::Sign& sign) const override

@@ -22,7 +22,7 @@ namespace
 {
 
 constexpr int longestWait = 500; // for a datagram, in ms
-constexpr int mostAtOnce = 1000; // datagrams, before `finish` does what they have caused
+constexpr int maxAtOnce = 1000; // datagrams, before `finish` does what they have caused
 
 // Large, because a whole network answers at once. The system may grant less.
 constexpr int receiveBuffer = 1024 * 1024;
@@ -50,7 +50,7 @@ qResult startFailure (int port, const BString& reason)
 UDP_MIDI_Directory::UDP_MIDI_Directory (const BString& nameInLog) :
     name (nameInLog),
     tables (
-        nameInLog, [this] (const Identity& identity) { return findAcquaintance (identity); },
+        nameInLog, [this] (const Identity& identity) { return findKnownPeer (identity); },
         [] (const BNetAddress& address) { return Tarv::isOwnAddress (address, true); })
 {
     tables.setBonds ([this] (const Tr::PeerBond::Sign& sign) { return findBond (sign); });
@@ -267,7 +267,7 @@ bool UDP_MIDI_Directory::receive (double nextMaintenance)
     const auto count = takeDatagram (current, 0);
     if (count > 0)
     {
-        for (int taken = 1; taken < mostAtOnce && takeDatagram (current, MSG_DONTWAIT) > 0;)
+        for (int taken = 1; taken < maxAtOnce && takeDatagram (current, MSG_DONTWAIT) > 0;)
             ++taken;
         Lock hold (lock);
         finish (hold);

@@ -115,7 +115,7 @@ protected:
 
     // Reports whether the device is a known peer. Expected peers are listed even if strangers flood the
     // directory. Called while the lock is held.
-    virtual Tr::Acquaintance findAcquaintance (const Identity&) const { return {}; }
+    virtual Tr::KnownPeer findKnownPeer (const Identity&) const { return {}; }
 
     virtual std::optional<Tr::PeerBond> findBond (const Tr::PeerBond::Sign&) const { return {}; }
 

@@ -52,7 +52,7 @@ Row::State stateOf (const ConnectionFacts::Client& client, bool isDiscovered)
 {
     if (! client.target.peer)
         return Row::None;
-    if (client.metSomebodyElse && ! client.established) // also during the next attempts
+    if (client.otherComputerAnswered && ! client.established) // also during the next attempts
         return Row::Offline;
     if (client.connected)
         return client.established         ? Row::Connected
@@ -129,7 +129,7 @@ private:
             outgoing.add ({ ConnectionKind::outgoing, state, client.target,
                             state == Row::Connected && client.withPassword,
                             state == Row::AwaitingAcceptance && client.withPassword,
-                            state == Row::Offline && client.metSomebodyElse });
+                            state == Row::Offline && client.otherComputerAnswered });
             strikeManualHost (client.target);
         }
     }
@@ -169,7 +169,7 @@ private:
             if (! isWanted (peer) || incoming.find (peer) != nullptr)
                 continue;
             Row row{ ConnectionKind::incoming, Row::Offline, {}, false };
-            row.identity.name = peer.text();
+            row.identity.name = peer.uniqueName();
             row.identity.peer = peer;
             if (const auto* known = findDiscovered (peer))
             {

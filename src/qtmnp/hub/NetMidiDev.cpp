@@ -44,7 +44,7 @@ BString NetMidiDev::numberText() const
 
 BString NetMidiDev::portName (bool isInput) const
 {
-    return (isInput ? "From " : "To ") + key.text();
+    return (isInput ? "From " : "To ") + key.uniqueName();
 }
 
 BString NetMidiDev::portId() const
@@ -244,7 +244,7 @@ void NetMidiDev::portsMissing()
     const auto peer = getPeer();
     Tarv::logError ("BNetMIDIDev: cannot connect to client '%s' (MIDI setup).\n"
                     "If this problem persists, you may need to restart %s",
-                    key.text().c_str(), Tarv::productName);
+                    key.uniqueName().c_str(), Tarv::productName);
     closePorts();
     std::shared_ptr<TCP_MIDI_Transceiver> current;
     {

@@ -28,7 +28,7 @@ void NetMidiManagerImpl::refreshAlerts()
         PeerAlert alert (confirmId, netMidiSettingsKey (client));
         alert.title = "Accept Incoming Connection";
         alert.text = BString::format ("Do you want to allow the incoming network MIDI connection from '%s'?",
-                                      client.peer.text().c_str());
+                                      client.peer.uniqueName().c_str());
         if (session->lacksBond())
             alert.text += " It can't show that it is the computer that was connected before.";
         alert.offerAccept();
@@ -46,7 +46,7 @@ void NetMidiManagerImpl::refreshAlerts()
             PeerAlert alert (passwordId, netMidiSettingsKey (target));
             alert.title = "Enter Password";
             alert.text = BString::format ("The network MIDI connection to '%s' requires a password.",
-                                          target.peer.text().c_str());
+                                          target.peer.uniqueName().c_str());
             alert.offerPage();
             alert.offerReject ("Cancel");
             alerts->post (alert);

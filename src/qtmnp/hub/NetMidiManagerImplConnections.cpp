@@ -66,7 +66,7 @@ std::shared_ptr<NetMidiClient> NetMidiManagerImpl::takeClientFor (const PeerKey&
 bool NetMidiManagerImpl::connect (const PeerKey& peer, bool deferred)
 {
     if (const auto client = findTarget (peer))
-        client->vouch();
+        client->acceptCurrentServer();
     return keepConnected (peer, deferred);
 }
 
@@ -76,7 +76,7 @@ bool NetMidiManagerImpl::keepConnected (const PeerKey& peer, bool deferred)
         return false;
     if (isDeviceActive (peer))
     {
-        Tarv::logInfo ("BNetMIDI: already connected to '%s'", peer.text().c_str());
+        Tarv::logInfo ("BNetMIDI: already connected to '%s'", peer.uniqueName().c_str());
         return true;
     }
 
@@ -85,7 +85,7 @@ bool NetMidiManagerImpl::keepConnected (const PeerKey& peer, bool deferred)
     const auto client = takeClientFor (peer, isNew);
     if (client->getSessionState() != SessionState::idle)
     {
-        Tarv::logInfo ("BNetMIDI: already connected or connecting to '%s'", peer.text().c_str());
+        Tarv::logInfo ("BNetMIDI: already connected or connecting to '%s'", peer.uniqueName().c_str());
         return true;
     }
     if (client->connectTo (peer, deferred))
@@ -119,7 +119,7 @@ static PeerKey findOtherwisePresent (const BString& name)
         {
             for (const auto& device : family.getDevices())
                 if (! found && device->present && ! device->deleted
-                    && device->getPeerKey().text().equals (name, true))
+                    && device->getPeerKey().uniqueName().equals (name, true))
                     found = device->getPeerKey();
         });
     return found;
@@ -132,7 +132,7 @@ PeerKey NetMidiManagerImpl::findServerToConnect (const BString& name) const
 {
     const auto peers = directory.getRemoteIdentities();
     for (const auto& peer : peers)
-        if (peer.peer.text().trim().equals (name, true))
+        if (peer.peer.uniqueName().trim().equals (name, true))
             return peer.peer;
     if (const auto place = Tarv::parseAddress (name); place.hasAddress())
     {
@@ -159,7 +159,7 @@ bool NetMidiManagerImpl::connectOrAccept (const BString& name)
 
     // Strangers choose their own names. So part of a name isn't enough if another peer has exactly this name.
     const auto meant = Peers::instance()->findByText (name);
-    const bool isWholeName = meant.text().equals (name, true);
+    const bool isWholeName = meant.uniqueName().equals (name, true);
     if (server.accept (isWholeName ? meant : Peers::findByText (name, waiting)))
         return true;
 

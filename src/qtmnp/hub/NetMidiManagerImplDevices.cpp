@@ -94,9 +94,8 @@ PeerPort::Link NetMidiManagerImpl::findLink (const PeerKey& peer) const
     const auto client = findTarget (peer);
     if (client != nullptr && client->isBusy())
         return PeerPort::Link::onItsWay;
-    const bool isExpected =
-        server.isRemembered (peer)
-        || (client != nullptr && (client->getTarget().pending || client->isToLookAgain()));
+    const bool isExpected = server.isRemembered (peer)
+                            || (client != nullptr && (client->getTarget().pending || client->isToRecheck()));
     return isExpected ? PeerPort::Link::expected : PeerPort::Link::over;
 }
 

@@ -141,7 +141,7 @@ void NetMidiManagerImpl::removeSilentNotification (const BString& name)
 
 BString NetMidiManagerImpl::makeDeviceName (const NetMidiIdentity& identity) const
 {
-    auto name = identity.peer.text();
+    auto name = identity.peer.uniqueName();
     if (getSwitch ("LegacyTarvBoxSuffixNet", false))
     {
         const auto legacyName = name + legacyNetSuffix;

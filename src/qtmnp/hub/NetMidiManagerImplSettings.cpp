@@ -139,17 +139,17 @@ BXmlElement NetMidiManagerImpl::saveSettingsElement()
     // The present connections are restored at the next start.
     BStringList names;
     for (const auto& client : server.getRememberedClients())
-        names.list.add (client.text());
+        names.list.add (client.uniqueName());
     for (const auto& session : server.getSessions())
         if (server.sessionState (*session) == SessionState::authenticated)
-            names.list.addUnique (session->getRemoteIdentity().peer.text());
+            names.list.addUnique (session->getRemoteIdentity().peer.uniqueName());
     addList (element, "OpenConnectionsFromClients", "Client", names);
 
     names.list.clear();
     for (const auto& client : getClients())
         if (const auto target = client->getTarget();
             target.identity.peer && (client->isBusy() || target.pending))
-            names.list.addUnique (target.identity.peer.text());
+            names.list.addUnique (target.identity.peer.uniqueName());
     addList (element, "OpenConnectionsToServers", "Server", names);
 
     Tarv::BList<Tarv::BNetAddress> hosts;
@@ -217,7 +217,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
     for (const auto& peer : peers) // their virtual ports exist before they connect
     {
         NetMidiIdentity absent;
-        absent.name = peer.text();
+        absent.name = peer.uniqueName();
         absent.peer = peer;
         getOrCreateDevice ({ absent, ConnectionKind::outgoing })->updatePeerPort();
     }

@@ -108,7 +108,7 @@ void ClientConnection::handleMessage (uint8_t type, qtmnp::Bytes payload)
         case QTMNP_MT_SessionEstablished:
         case QTMNP_MT_SessionPasswordRequest:
         case QTMNP_MT_AuthenticateSession:
-            if (isFirstIgnored (type))
+            if (noteIgnored (type))
                 Tarv::logInfo ("TCP_MIDI_Server ignoring client-only message ");
             break;
         default:

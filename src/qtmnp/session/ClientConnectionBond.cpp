@@ -58,7 +58,7 @@ bool ClientConnection::lacksBond() const
 {
     const auto peer = getRemoteIdentity().peer;
     const auto known = Peers::instance()->getBond (peer);
-    return known && known->isCounting() && ! (getProvedPeer() == peer);
+    return known && known->isRequired() && ! (getProvedPeer() == peer);
 }
 
 // If a client was accepted without proving a bond, it is the peer that it claims to be, because the owner has
@@ -69,10 +69,10 @@ void ClientConnection::keepBond()
     const auto peer = getRemoteIdentity().peer;
     if (peer && getProvedPeer() == peer)
     {
-        Peers::instance()->bondWasShown (peer);
+        Peers::instance()->recordBondProof (peer);
         return;
     }
-    Peers::instance()->bondWasMissing (peer);
+    Peers::instance()->recordMissingBond (peer);
     {
         const Lock hold (lock);
         if (! peer || ! bond.isAsked)

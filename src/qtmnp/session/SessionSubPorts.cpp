@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 namespace
 {
 
-constexpr size_t mostSubPorts = 1000; // limited, because peers can request ports that don't exist
+constexpr size_t maxSubPorts = 1000; // limited, because peers can request ports that don't exist
 
 } // namespace
 
@@ -64,7 +64,7 @@ std::shared_ptr<QTMNP_SubPort> SessionSubPorts::findSubPort (int type, const BSt
 
 std::shared_ptr<QTMNP_SubPort> SessionSubPorts::add (const QTMNP_SubPort_Info& info, bool isLocal)
 {
-    if (detached || subPorts.size() >= mostSubPorts)
+    if (detached || subPorts.size() >= maxSubPorts)
         return nullptr;
     subPorts.push_back (
         std::make_shared<QTMNP_SubPort> (info, isLocal, static_cast<uint16_t> (subPorts.size()), ownSession));

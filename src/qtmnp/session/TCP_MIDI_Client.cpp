@@ -219,7 +219,7 @@ static bool needsBond (uint8_t type)
 
 void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
 {
-    if (needsBond (type) && isSomebodyElse())
+    if (needsBond (type) && endIfOtherComputer())
         return;
     switch (type)
     {
@@ -263,7 +263,7 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             const auto called = getRemoteIdentity().id;
             if (! getStatus().established && ! called.isEmpty() && ! answering.id.isEmpty()
                 && answering.id != called)
-                // Not `somebodyElse`, because it doesn't claim to be the server.
+                // Not `notTheSameComputer`, because it doesn't claim to be the server.
                 onError ("another computer has its address");
             break;
         }

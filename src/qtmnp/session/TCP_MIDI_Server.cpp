@@ -210,7 +210,7 @@ void TCP_MIDI_Server::reopenListenSocket()
 // refused. For a client from another computer, the oldest one from there is dropped.
 bool TCP_MIDI_Server::makeRoomFor (const BNetAddress& peer) const
 {
-    constexpr size_t mostWaiting = 200;
+    constexpr size_t maxQueued = 200;
     size_t waiting = 0;
     std::map<uint32_t, Sessions> byHost;
     for (const auto& session : getSessions())
@@ -219,7 +219,7 @@ bool TCP_MIDI_Server::makeRoomFor (const BNetAddress& peer) const
             byHost[session->getPeerAddress().ipv4()].push_back (session);
             ++waiting;
         }
-    if (waiting < mostWaiting)
+    if (waiting < maxQueued)
         return true;
 
     const auto most =

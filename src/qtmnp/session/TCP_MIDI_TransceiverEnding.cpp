@@ -7,7 +7,7 @@ using Tarv::BString;
 namespace
 {
 
-const std::thread::id nobody;
+const std::thread::id noThread;
 
 qtmnp::Bytes toPayload (const BString& text)
 {
@@ -22,7 +22,7 @@ void TCP_MIDI_Transceiver::onError (const BString& reason)
         const Lock hold (lock);
         const bool isActive =
             status.connected || status.connecting || status.peerCapabilities != 0 || connection != nullptr;
-        if (endingThread != nobody || ! isActive)
+        if (endingThread != noThread || ! isActive)
             return;
         endingThread = std::this_thread::get_id();
         if (lastError.isEmpty() && ! (reason == "before connect"))
@@ -50,7 +50,7 @@ void TCP_MIDI_Transceiver::onError (const BString& reason)
 
     {
         const Lock hold (lock);
-        if (establishingThread != nobody && establishingThread != std::this_thread::get_id())
+        if (establishingThread != noThread && establishingThread != std::this_thread::get_id())
         {
             endingThread = establishingThread;
             endToReport = end;
@@ -71,7 +71,7 @@ void TCP_MIDI_Transceiver::reportEnd (const End& end)
     endSubPorts();
 
     const Lock hold (lock);
-    endingThread = nobody;
+    endingThread = noThread;
     ended.notify_all();
 }
 
@@ -96,7 +96,7 @@ void TCP_MIDI_Transceiver::endAsStale()
 bool TCP_MIDI_Transceiver::isEnding() const
 {
     const Lock hold (lock);
-    return endingThread != nobody;
+    return endingThread != noThread;
 }
 
 bool TCP_MIDI_Transceiver::isInsideEnd() const
@@ -111,6 +111,6 @@ bool TCP_MIDI_Transceiver::waitForEnd()
     if (endingThread == std::this_thread::get_id())
         return false;
     Tarv::waitForEnd (ended, hold, "the end of a session with " + remoteIdentity.name,
-                      [this]() REQUIRES (lock) { return endingThread == nobody; });
+                      [this]() REQUIRES (lock) { return endingThread == noThread; });
     return true;
 }

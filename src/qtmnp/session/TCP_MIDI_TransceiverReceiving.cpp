@@ -22,7 +22,7 @@ void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& cu
 
 // Whether this computer has stood still since the last call, which normally comes twice a second. Then the
 // system may have kept what the peer has played meanwhile. It arrives now, as after a silence of the peer.
-bool TCP_MIDI_Transceiver::hasStoodStill (Connection& current)
+bool TCP_MIDI_Transceiver::noticeStandstill (Connection& current)
 {
     const auto now = clock.load()();
     const auto before = std::exchange (current.lastLook, now).value_or (now);
@@ -37,7 +37,7 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
     qtmnp::Packet packet;
     const auto received = from.receive (packet);
     const int error = errno;
-    const bool wasAway = hasStoodStill (from);
+    const bool wasAway = noticeStandstill (from);
     if (received == PacketStream::Received::nothing)
         return true;
     if (received == PacketStream::Received::packet)
@@ -220,12 +220,12 @@ void TCP_MIDI_Transceiver::handleMessage (uint8_t type, qtmnp::Bytes payload)
             break;
 
         default:
-            if (isFirstIgnored (type))
+            if (noteIgnored (type))
                 Tarv::logInfo ("%s(T): ignoring message (%d == 0x%02x) ", logTag.c_str(), type, type);
     }
 }
 
-bool TCP_MIDI_Transceiver::isFirstIgnored (uint8_t type)
+bool TCP_MIDI_Transceiver::noteIgnored (uint8_t type)
 {
     const bool isFirst = ! typesIgnored.test (type);
     typesIgnored.set (type);

@@ -34,7 +34,7 @@ public:
 
     // The name by which the peer is known on this computer: see PeerKey::text. As long as the peer isn't
     // identified, this is its own name.
-    const Tarv::BString& knownName() const { return peer ? peer.text() : name; }
+    const Tarv::BString& knownName() const { return peer ? peer.uniqueName() : name; }
 
     // Write and read the texts as they are transmitted, each with a NUL at its end. Writing stops before the
     // first text that doesn't fit. Missing texts are read as empty ones. Both functions return the number of

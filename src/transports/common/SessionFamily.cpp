@@ -14,11 +14,11 @@ namespace Tr
 using Tarv::ApplicationSettings;
 using Tarv::BString;
 
-SessionFamily::SessionFamily (const BString& factoryName, const BString& section, const char* commandWord,
-                              bool isOfEndpoints) :
+SessionFamily::SessionFamily (const BString& factoryName, const BString& section,
+                              const char* firstPartOfCommands, bool isOfEndpoints) :
     NetMIDIFactoryBase (factoryName, section, isOfEndpoints)
 {
-    commandPrefix = commandWord;
+    commandPrefix = firstPartOfCommands;
     peersSayTheirNames = true;
     setPortNamePrefix (true, "From ");
     setPortNamePrefix (false, "To ");
@@ -94,11 +94,11 @@ void SessionFamily::forgetOldGuests()
                               || (reason != NetMIDIDeviceBase::none && reason != NetMIDIDeviceBase::powerDown)
                               || isAutoAccept (device->getPeerKey());
                    });
-    if (left.size() <= mostStoredGuests)
+    if (left.size() <= maxStoredGuests)
         return;
     std::ranges::stable_sort (left, {},
                               [] (const Device& device) { return device->getLastDisconnection().time; });
-    left.resize (left.size() - mostStoredGuests);
+    left.resize (left.size() - maxStoredGuests);
     for (const auto& device : left)
         device->markDeleted();
 }

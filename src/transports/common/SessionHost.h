@@ -2,7 +2,7 @@
 
 #include "foundation/Budget.h"
 #include "foundation/net/BSocketUDP.h"
-#include "foundation/net/BudgetOfEach.h"
+#include "foundation/net/BudgetPerComputer.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/mdns/MDNS.h"
 #include "platform/lock.h"
@@ -81,11 +81,11 @@ protected:
 private:
     struct Share
     {
-        Tarv::BudgetOfEach ofEach;
+        Tarv::BudgetPerComputer ofEach;
         Tarv::Budget ofAll;
     };
 
-    bool mayTake (Share SessionHost::*, int mostOfAll, const Tarv::BNetAddress& sender, int64_t now);
+    bool mayTake (Share SessionHost::*, int maxOfAll, const Tarv::BNetAddress& sender, int64_t now);
 
     void socketError (Tarv::BSocketUDP*, int code) override;
 

@@ -318,7 +318,7 @@ void M2NetClientDevice::handleReply (const M2NetPacketR& command, const BNetAddr
     const auto name = command.getString (0, length), id = command.getString (length);
     if (name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name or pid missing");
-    if (isSomebodyElse (name, id))
+    if (rejectOtherDevice (name, id))
         return;
     introduce (name, id);
     if (command.code() == M2Net::invitationPending)
@@ -357,7 +357,7 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     id = id.isEmpty() ? known.instanceId : id;
     if (payload.size() < M2Net::nonceSize || name.isEmpty() || id.isEmpty())
         return sendNak (M2Net::nakMalformed, command, "name, pid, or nonce missing");
-    if (isSomebodyElse (name, id))
+    if (rejectOtherDevice (name, id))
         return;
 
     M2NetUser answer;
@@ -425,7 +425,7 @@ void M2NetClientDevice::notifyChanged (int32_t changes)
                                   { listener.clientSessionChanged (*this); });
 }
 
-BString M2NetClientDevice::passwordWords() const
+BString M2NetClientDevice::passwordCommand() const
 {
     const auto now = getState();
     if (now != PasswordAuthPending && now != UserAuthPending)

@@ -27,7 +27,7 @@ public:
 
     bool isPeerAsking() const override { return isInviting() && isHostAsking; }
 
-    Tarv::BString passwordWords() const override;
+    Tarv::BString passwordCommand() const override;
     int countWrongPasswords() const override;
     void begin (const NetMIDIDeviceIdentity& remote, const NetMIDIDeviceIdentity& local)
         REQUIRES (lock) override;

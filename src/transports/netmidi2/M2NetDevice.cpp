@@ -109,7 +109,7 @@ M2NetDevice::M2NetDevice (M2NetFactoryBase& ownFamily, bool isIncoming) :
             }
             if (isLogged)
                 M2Net::logDatagram (name, false, packet.data(), &address);
-            if (! silenceWatch.hasGone()) // later, the peer requests what it has missed
+            if (! silenceWatch.isLongSilent()) // later, the peer requests what it has missed
                 sendDatagram (address, packet.data());
         }),
     flushTimer (dataTimers, flushInterval, [this] { onFlushTimer(); }),

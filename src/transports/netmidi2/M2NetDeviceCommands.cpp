@@ -88,7 +88,7 @@ void M2NetDevice::receiveDatagram (std::span<const uint8_t> datagram, const BNet
         const auto text = source.toNumericString();
         if (! isPeerElsewhere (commands, source))
         {
-            if (mayLogStray())
+            if (takeLogOfStray())
                 Tarv::logInfo ("Remote device '%s': refuse packet from unknown IP address: %s",
                                getVisibleName().c_str(), text.c_str());
             return;
@@ -141,13 +141,13 @@ bool M2NetDevice::followsTo (const BNetAddress& source, const M2NetCommands& com
     if (manual)
         return false;
     const bool isProved = isFromPeer (commands, source);
-    if (! isAnswer (commands) && (judgeNewcomer (isProved) != Newcomer::takesOver || ! isProved))
+    if (! isAnswer (commands) && (judgeNewcomer (isProved) != TakeoverVerdict::takesOver || ! isProved))
         return false;
     {
         const Lock hold (lock);
         if (! remote.addresses.contains (source))
             remote.addresses.add (source);
-        runsAt (source);
+        setSessionAddress (source);
     }
     // Stores the new address, because another device may get the old one. Only connected peers are
     // remembered, because a rejected stranger may answer, too.
@@ -244,7 +244,7 @@ void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress&
                 packet.addCommand (M2Net::resetReply, 0);
                 send (packet);
             }
-            endLostNotes(); // what was sent before the reset isn't repeated any more
+            resendNoteEnds(); // what was sent before the reset isn't repeated any more
             return;
         case M2Net::resetReply:
             if (now < Connected)
@@ -255,7 +255,7 @@ void M2NetDevice::handleCommand (const M2NetPacketR& command, const BNetAddress&
             {
                 resetSession();
                 if (moveTo (Connected, { Resetting }))
-                    endLostNotes(); // what was sent before the reset isn't repeated any more
+                    resendNoteEnds(); // what was sent before the reset isn't repeated any more
             }
             return;
         case M2Net::bye:

@@ -14,8 +14,8 @@ using Tarv::BString;
 static constexpr int probeTime = 5000;
 
 M2NetFactoryBase::M2NetFactoryBase (const BString& factoryName, const BString& section,
-                                    const char* commandWord, bool isOfEndpoints) :
-    SessionFamily (factoryName, section, commandWord, isOfEndpoints)
+                                    const char* firstPartOfCommands, bool isOfEndpoints) :
+    SessionFamily (factoryName, section, firstPartOfCommands, isOfEndpoints)
 {
 }
 
@@ -41,7 +41,7 @@ void M2NetFactoryBase::endSecondSession (M2NetDevice& session)
     if (second == nullptr)
         return;
     NetMIDIDeviceBase &client = isClient ? session : *second, &host = isClient ? *second : session;
-    if (! host.isConnected() || (! client.isConnected() && client.passwordWords().isEmpty()))
+    if (! host.isConnected() || (! client.isConnected() && client.passwordCommand().isEmpty()))
         return;
     const auto keepsClient =
         client.isConnected() && session.getLocal().instanceId > session.getRemote().instanceId;

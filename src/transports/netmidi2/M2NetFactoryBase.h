@@ -31,8 +31,8 @@ public:
     static void endSecondSession (M2NetDevice& session);
 
 protected:
-    M2NetFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section, const char* commandWord,
-                      bool isOfEndpoints);
+    M2NetFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section,
+                      const char* firstPartOfCommands, bool isOfEndpoints);
 
     // Both families share the lists of peers that are accepted or rejected without asking the user.
     Tarv::BString getSettingsSection() const override { return "M2Net.Hosts"; }

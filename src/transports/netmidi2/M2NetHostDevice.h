@@ -66,7 +66,7 @@ private:
     M2NetHostFactory& hosts() const;
     void followKind (const M2NetHost&) REQUIRES (lock);
 
-    bool isTakenFrom (const Tarv::BNetAddress& source) const;
+    bool isBlockedFor (const Tarv::BNetAddress& source) const;
     void ask (Credentials kind, bool isFirst);
     void handleProof (Credentials kind, const M2NetPacketR& command, const Tarv::BNetAddress& source);
     bool isProved (Credentials kind, const M2NetPacketR& command,

@@ -19,7 +19,7 @@ using Tarv::BNetAddress;
 namespace
 {
 
-constexpr int answerDelay = 1000, mostAttempts = 10;
+constexpr int answerDelay = 1000, maxAttempts = 10;
 
 // In ms. A client repeats its invitation until it gets the answer. Once it plays, it has got the answer, and
 // only a copy that was on its way may still arrive. Later invitations are from a client that has started
@@ -73,7 +73,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
 
     const auto length = command.data1() * 4;
     const auto name = command.getString (0, length), id = command.getString (length);
-    if (isTakenFrom (source))
+    if (isBlockedFor (source))
         return;
     {
         const Lock hold (lock);
@@ -124,7 +124,7 @@ void M2NetHostDevice::handleInvitation (const M2NetPacketR& command, const BNetA
 
 // Whether the sender is ignored, because the peer has proved its identity from another address and waits for
 // the user.
-bool M2NetHostDevice::isTakenFrom (const BNetAddress& source) const
+bool M2NetHostDevice::isBlockedFor (const BNetAddress& source) const
 {
     const Lock hold (lock);
     return getState() == AwaitingAcceptance && authenticatedBy != noCredentials && ! (source == inviter);
@@ -161,7 +161,7 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
 {
     const auto isUser = kind == userAndPassword;
     const auto now = getState();
-    if (now > Connected || isTakenFrom (source))
+    if (now > Connected || isBlockedFor (source))
         return;
     const auto& authentication = hosts().authentication;
     const auto refuse = [&] (uint8_t reason)
@@ -207,7 +207,7 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
     {
         const Lock hold (lock);
         if (std::exchange (lastDigest, digest) != digest)
-            isTooOften = ++authenticationAttempts > mostAttempts;
+            isTooOften = ++authenticationAttempts > maxAttempts;
     }
     if (isTooOften)
         return sendBye (M2Net::byeAuthenticationFailed);

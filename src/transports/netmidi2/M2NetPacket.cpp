@@ -14,7 +14,7 @@ namespace
 
 constexpr uint8_t signature[] = { 'M', 'I', 'D', 'I' };
 constexpr int longestName = 98, longestId = 42;
-constexpr size_t mostWords = 255;
+constexpr size_t maxWords = 255;
 
 size_t toWords (size_t bytes)
 {
@@ -65,13 +65,13 @@ M2NetCommands::M2NetCommands (std::span<const uint8_t> datagram) :
 {
 }
 
-std::span<const uint8_t> M2Net::cutAfter (int mostCommands, std::span<const uint8_t> datagram)
+std::span<const uint8_t> M2Net::cutAfter (int maxCommands, std::span<const uint8_t> datagram)
 {
     auto length = std::size (signature);
     for (const auto& command : M2NetCommands (datagram))
     {
         length += 4 + command.payload().size();
-        if (--mostCommands <= 0)
+        if (--maxCommands <= 0)
             return datagram.first (length);
     }
     return datagram;
@@ -91,7 +91,7 @@ M2NetPacketW::Result M2NetPacketW::addCommand (uint8_t code, uint16_t data, std:
     auto words = toWords (payload.size());
     for (const auto& text : strings)
         words += toWords (bytesOf (text).size());
-    if (words > mostWords || 8 + 4 * words > maxSize)
+    if (words > maxWords || 8 + 4 * words > maxSize)
         return error;
     if (length + 4 + 4 * words > maxSize)
         return noRoomHere;

@@ -212,7 +212,7 @@ namespace M2Net
 Tarv::BString cutEndpointName (const Tarv::BString& name);
 
 // The part of the datagram up to the end of this number of commands.
-std::span<const uint8_t> cutAfter (int mostCommands, std::span<const uint8_t> datagram);
+std::span<const uint8_t> cutAfter (int maxCommands, std::span<const uint8_t> datagram);
 
 // Whether the log includes any of the commands. Check this before you look up a name for the log, because
 // that takes longer than everything else that a note needs.

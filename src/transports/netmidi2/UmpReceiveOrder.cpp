@@ -21,7 +21,7 @@ UmpReceiveOrder::Action UmpReceiveOrder::receive (uint16_t number, std::span<con
             return Action::reset;
         if (requests == 0)
             requests = 1;
-        if (distance < mostWaiting)
+        if (distance < maxQueued)
             waiting.try_emplace (number, payload.begin(), payload.end());
         return Action::drop;
     }
@@ -56,7 +56,7 @@ UmpReceiveOrder::Action UmpReceiveOrder::tick()
 {
     if (requests <= 0)
         return Action::drop;
-    if (requests > mostRequests)
+    if (requests > maxRequestCount)
     {
         requests = 0;
         return Action::reset;

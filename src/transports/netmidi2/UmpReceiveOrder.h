@@ -51,8 +51,8 @@ public:
     bool isNear (uint16_t number) const;
 
 private:
-    static constexpr int mostRequests = 50, neverAsks = -1;
-    static constexpr int mostWaiting = 4096; // as many as a peer with this program can send again
+    static constexpr int maxRequestCount = 50, neverAsks = -1;
+    static constexpr int maxQueued = 4096; // as many as a peer with this program can send again
 
     uint16_t next = 0;
     std::map<uint16_t, std::vector<uint8_t>> waiting; // by number

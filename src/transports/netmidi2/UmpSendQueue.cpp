@@ -77,7 +77,7 @@ bool UmpSendQueue::add (std::span<const uint8_t> packet)
     if (isSysEx && ! acceptSysEx (packet))
         return false;
 
-    if (pendingBytes + packet.size() > mostBytes)
+    if (pendingBytes + packet.size() > maxByteCount)
     {
         if (state == State::held)
             return false;

@@ -52,7 +52,7 @@ public:
     std::optional<uint16_t> retransmit (uint16_t first, uint16_t count);
 
 private:
-    static constexpr size_t mostBytes = 256, ringSize = 4096;
+    static constexpr size_t maxByteCount = 256, ringSize = 4096;
 
     enum class State
     {
@@ -64,7 +64,7 @@ private:
     // As it is sent.
     struct Command
     {
-        std::array<uint8_t, 4 + mostBytes> bytes;
+        std::array<uint8_t, 4 + maxByteCount> bytes;
         int tick;
 
         std::span<const uint8_t> whole() const { return { bytes.data(), 4 + size_t{ 4 } * bytes[1] }; }
@@ -77,7 +77,7 @@ private:
 
     const Send send;
     State state = State::closed;
-    std::array<uint8_t, mostBytes> pending; // of the next command
+    std::array<uint8_t, maxByteCount> pending; // of the next command
     size_t pendingBytes = 0;
     bool isInSysEx = false, skipsSysEx = false; // `skipsSysEx`: its beginning was dropped
 

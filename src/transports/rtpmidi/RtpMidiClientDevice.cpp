@@ -167,7 +167,7 @@ void RtpMidiClientDevice::invite (bool onDataPort, bool isLogged)
 
 void RtpMidiClientDevice::inviteAgain()
 {
-    constexpr int mostAttempts = 60;
+    constexpr int maxAttempts = 60;
     bool isGivenUp = false;
     const auto now = getState();
     if (! isInviting())
@@ -177,7 +177,7 @@ void RtpMidiClientDevice::inviteAgain()
         const auto count = remote.addresses.size();
         invitedAddress = now == InvitationSent && count > 1 ? (invitedAddress + 1) % count : 0;
         if (invitedAddress == 0)
-            isGivenUp = ++attempts > mostAttempts;
+            isGivenUp = ++attempts > maxAttempts;
     }
     if (! isGivenUp)
         return invite (now == DataInvitationSent, false);
@@ -219,7 +219,7 @@ bool RtpMidiClientDevice::handleReply (bool isAccepted, const RtpMidiSessionComm
     }
     if (*rule.reason != 0)
         Tarv::logInfo ("RTP-MIDI: %s: %s", name.c_str(), rule.reason);
-    if (rule.action == ReplyAction::inviteData && isSomebodyElse (reply.name, {}))
+    if (rule.action == ReplyAction::inviteData && rejectOtherDevice (reply.name, {}))
         return false;
     // A peer that discovery has found keeps the name that it announces.
     if (takesName)

@@ -38,7 +38,7 @@ RtpMidiDevice::RtpMidiDevice (RtpMidiFactoryBase& ownFamily, bool isIncoming) :
                                     sendClockQuestion();
                             },
                             [this] { endNotes(); }, [this] { catchUp(); },
-                            [this] { endLostNotes(); }, // what was sent during a silence isn't repeated
+                            [this] { resendNoteEnds(); }, // what was sent during a silence isn't repeated
                             [this] { return answersClock.load(); } })
 {
 }
@@ -254,7 +254,7 @@ uint32_t RtpMidiDevice::ensureLocalSsrc()
 // guest leaves one.
 static void dropForgotten (Tarv::ApplicationSettings::Section& section)
 {
-    constexpr size_t mostNumbers = 200;
+    constexpr size_t maxNumbers = 200;
     // The name may be followed by a dot and the name of the endpoint.
     const auto isKnown = [] (BString name)
     {
@@ -266,7 +266,7 @@ static void dropForgotten (Tarv::ApplicationSettings::Section& section)
     for (const auto& [key, value] : section.getAll())
         if (key.startsWith (ssrcPrefix))
             keys.push_back (key);
-    if (keys.size() >= mostNumbers)
+    if (keys.size() >= maxNumbers)
         for (const auto& key : keys)
             if (! isKnown (key.substring (BString (ssrcPrefix).length())))
                 section.remove (key);

@@ -256,7 +256,7 @@ private:
     bool peerRepeatsEnds = false;
 
     // MIDI that has come from another address, until it is clear that the peer has sent it.
-    static constexpr size_t mostHeldBack = 100;
+    static constexpr size_t maxHeldBack = 100;
     std::vector<std::pair<Tarv::BNetAddress, std::vector<uint8_t>>> heldBack;
 
     bool isInSysEx = false;

@@ -35,7 +35,7 @@ void RtpMidiDevice::setPeerAddress (const BNetAddress& address)
         if (incoming && address.isIP())
             remote.addresses = { address };
         if (isConnected())
-            runsAt (address);
+            setSessionAddress (address);
         followState();
     }
     updateStatus();
@@ -116,7 +116,7 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
     {
         if (! mayMove (datagram))
         {
-            if (onDataPort && isFromPeer (datagram) && heldBack.size() < mostHeldBack)
+            if (onDataPort && isFromPeer (datagram) && heldBack.size() < maxHeldBack)
                 heldBack.push_back ({ source, { datagram.begin(), datagram.end() } });
             return;
         }
@@ -162,7 +162,7 @@ bool RtpMidiDevice::mayMove (Bytes datagram)
         if (sync.count == 1 && clocks.isAwaited (sync.times[0]))
             return true;
     }
-    return judgeNewcomer (true) == Newcomer::takesOver;
+    return judgeNewcomer (true) == TakeoverVerdict::takesOver;
 }
 
 // While it is being invited, a peer may answer from an address that discovery hasn't reported, because a

@@ -34,7 +34,7 @@ bool RtpMidiDevice::sendMIDI (const MIDIMessage& message)
     if (now == nullptr || message.length <= 0)
         return false;
     silenceWatch.sent();
-    if (silenceWatch.hasGone())
+    if (silenceWatch.isLongSilent())
         return false;
     const Bytes bytes (message.data, static_cast<size_t> (message.length));
     const Lock hold (sendOrder);
@@ -75,7 +75,7 @@ void RtpMidiDevice::onEndingsTimer()
         isUnsure = endings.isUnsure();
         startEndingsTimer();
     }
-    if (isUnsure && answersClock && now != nullptr && ! silenceWatch.hasGone())
+    if (isUnsure && answersClock && now != nullptr && ! silenceWatch.isLongSilent())
         sendClockQuestion(); // without an answer, the ends are sent again
 }
 
@@ -85,7 +85,7 @@ void RtpMidiDevice::sendDueEndings (const Line* to)
     std::vector<uint8_t> list;
     const auto flush = [&]
     {
-        if (to != nullptr && ! list.empty() && ! silenceWatch.hasGone())
+        if (to != nullptr && ! list.empty() && ! silenceWatch.isLongSilent())
             sendMidiPackets (*to, list);
         list.clear();
     };

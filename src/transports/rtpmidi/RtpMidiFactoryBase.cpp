@@ -15,8 +15,8 @@ namespace Tr
 using Tarv::BString;
 
 RtpMidiFactoryBase::RtpMidiFactoryBase (const BString& factoryName, const BString& section,
-                                        const char* commandWord, bool isOfEndpoints) :
-    SessionFamily (factoryName, section, commandWord, isOfEndpoints)
+                                        const char* firstPartOfCommands, bool isOfEndpoints) :
+    SessionFamily (factoryName, section, firstPartOfCommands, isOfEndpoints)
 {
 }
 
@@ -127,7 +127,7 @@ static bool isAnyConnected()
 void RtpMidiFactoryBase::showIncomingConnectionAlert()
 {
     constexpr auto id = "rtp-midi-unreliable-warning";
-    static std::atomic<bool> wasShown{ false };
+    static std::atomic<bool> recordProof{ false };
 
     SessionFamily::showIncomingConnectionAlert();
     if (! isAnyConnected())
@@ -136,7 +136,7 @@ void RtpMidiFactoryBase::showIncomingConnectionAlert()
             alerts->remove (id);
         return;
     }
-    if (wasShown.exchange (true))
+    if (recordProof.exchange (true))
         return;
     Tarv::Alert alert (id);
     alert.title = "RTP-MIDI Warning";

@@ -35,7 +35,7 @@ public:
 
 protected:
     RtpMidiFactoryBase (const Tarv::BString& factoryName, const Tarv::BString& section,
-                        const char* commandWord, bool isOfEndpoints);
+                        const char* firstPartOfCommands, bool isOfEndpoints);
 
     // Every derived destructor must call this instead of the function of the base class.
     void shutDown();

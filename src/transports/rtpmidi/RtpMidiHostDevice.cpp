@@ -201,7 +201,7 @@ bool RtpMidiHostDevice::handleInvitation (std::span<const uint8_t> datagram, con
 // answers.
 void RtpMidiHostDevice::giveToHost (std::span<const uint8_t> datagram, const BNetAddress& source)
 {
-    if (isConnected() && judgeNewcomer (true) != Newcomer::takesOver)
+    if (isConnected() && judgeNewcomer (true) != TakeoverVerdict::takesOver)
         return;
     const auto current = getHost();
     disconnect (true, connectionDropped, {});

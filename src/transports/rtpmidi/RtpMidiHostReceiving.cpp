@@ -159,8 +159,8 @@ void RtpMidiHost::handleInvitation (Bytes datagram, const BNetAddress& sender)
     if (peer && family.isSentAway (peer))
         return refuse (invitation, sender, false);
     const auto session =
-        peer && ! isOneTooMany (family, RtpMidiClientFactory::getExisting(), peer, sender, local.name)
-            ? std::static_pointer_cast<RtpMidiHostDevice> (family.obtainDeviceOf (remote, local, peer))
+        peer && ! isOverQuestionLimit (family, RtpMidiClientFactory::getExisting(), peer, sender, local.name)
+            ? std::static_pointer_cast<RtpMidiHostDevice> (family.findOrCreateDeviceOf (remote, local, peer))
             : nullptr;
     if (session == nullptr)
         return;

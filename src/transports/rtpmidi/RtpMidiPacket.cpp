@@ -154,8 +154,9 @@ bool isTruncated (Bytes datagram)
 
 RtpMidiSessionCommand readSessionCommand (Bytes datagram)
 {
-    constexpr size_t mostBytes = 4 * RtpMidiPacket::longestName; // invalid characters make the text shorter
-    const auto text = datagram.subspan (nameStart, std::min (datagram.size() - nameStart, mostBytes));
+    constexpr size_t maxByteCount =
+        4 * RtpMidiPacket::longestName; // invalid characters make the text shorter
+    const auto text = datagram.subspan (nameStart, std::min (datagram.size() - nameStart, maxByteCount));
     const auto name = Tarv::cleanUtf8 (text.data(), static_cast<int> (text.size()));
     return { read32 (datagram, 8), read32 (datagram, 12),
              Tarv::cutUtf8 (name, RtpMidiPacket::longestName).trim() }; // as in the settings
@@ -268,9 +269,9 @@ static BString describeSessionPacket (uint16_t command, Bytes datagram)
 
 BString describeRtpMidiPacket (Bytes datagram)
 {
-    constexpr int mostShown = 20;
+    constexpr int maxShown = 20;
     const auto dump = [] (Bytes bytes)
-    { return " [" + BString::hexDump (bytes.data(), static_cast<int> (bytes.size()), mostShown) + "]"; };
+    { return " [" + BString::hexDump (bytes.data(), static_cast<int> (bytes.size()), maxShown) + "]"; };
 
     if (datagram.empty())
         return "(uninitialized)";

@@ -50,7 +50,7 @@ bool UdpPortPair::openAt (int port)
 bool UdpPortPair::open (const BString& settingsSection, const BString& name, int defaultPort,
                         const BString& socketName)
 {
-    constexpr int mostAttempts = 20;
+    constexpr int maxAttempts = 20;
     if (isOpening.exchange (true))
         return false;
     control.setName (socketName + ": " + name);
@@ -64,7 +64,7 @@ bool UdpPortPair::open (const BString& settingsSection, const BString& name, int
     const int stored = section == nullptr ? defaultPort : section->getInt (key, defaultPort);
     storedPort = stored;
     bool isDone = isOpen();
-    for (int i = 0; i < mostAttempts && ! isDone; ++i)
+    for (int i = 0; i < maxAttempts && ! isDone; ++i)
         isDone = openAt (i == 0 && stored > 0 && stored < 65535 ? stored : 0);
     if (! isDone)
         close (false);

@@ -79,13 +79,13 @@ TEST_F (PasswordPrompt, asksForOneServerAfterTheOther)
     auto studioClient = askingClientOf (studio, "Studio");
     ASSERT_TRUE (isAskedFor ("Studio requires a password.\n["));
     auto stageClient = askingClientOf (stage, "Stage");
-    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (peerCalled ("Stage")); }));
+    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (findOrExpectPeer ("Stage")); }));
 
     type ("for studio");
     EXPECT_EQ (passwordAt (studioClient), "for studio");
     ASSERT_TRUE (isAskedFor ("Stage requires a password.\n["));
     studioClient.send (QTMNP_MT_SessionPasswordIncorrect);
-    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (peerCalled ("Studio")); }));
+    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (findOrExpectPeer ("Studio")); }));
     type ("for stage");
     EXPECT_EQ (passwordAt (stageClient), "for stage");
     ASSERT_TRUE (
@@ -105,13 +105,13 @@ TEST_F (PasswordPrompt, staysWhileTheServerWaits)
     panel.tellOfIncomingConnection ("Studio");
     support::runMessages();
     ASSERT_NE (frontBox(), nullptr);
-    EXPECT_TRUE (hub.isPasswordRequested (peerCalled ("Studio")));
+    EXPECT_TRUE (hub.isPasswordRequested (findOrExpectPeer ("Studio")));
 
     // The box also stays while the connection is lost and tried again.
     client.close();
     client = studio.accept();
     client.send (QTMNP_MT_SessionPasswordRequest, ByteVector (510, 0));
-    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (peerCalled ("Studio")); }));
+    ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (findOrExpectPeer ("Studio")); }));
     ASSERT_NE (frontBox(), nullptr);
     type ("later");
     EXPECT_EQ (passwordAt (client), "later");

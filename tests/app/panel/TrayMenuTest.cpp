@@ -165,8 +165,8 @@ TEST (NotificationSettings, tellOfMinimisingFourTimes)
 {
     auto& settings = *Tarv::ApplicationSettings::getInstance()->getSection ("Current");
     for (int i = 0; i < 4; ++i)
-        EXPECT_TRUE (countMinimising());
+        EXPECT_TRUE (takeMinimisingNotice());
     EXPECT_FALSE (Notify::minimizedToTray.isOn());
     EXPECT_EQ (settings.getInt ("NotifyMinimizedToTrayCounter", -1), 0);
-    EXPECT_FALSE (countMinimising());
+    EXPECT_FALSE (takeMinimisingNotice());
 }

@@ -118,7 +118,7 @@ TEST_F (DirectPersistence, OpensAgainWhatTheUserHadOpen)
     again.typesUpToNow();
 
     EXPECT_FALSE (persistence().forgetPeer (Peers::instance()->find ("Other", "", {})));
-    EXPECT_TRUE (persistence().forgetPeer (peerCalled ("Studio")));
+    EXPECT_TRUE (persistence().forgetPeer (findOrExpectPeer ("Studio")));
     EXPECT_EQ (qtmnp::SubPortClose::read (again.waitFor (QTMNP_MT_SubPortClose).payload)->reason, 1);
     saved();
     EXPECT_EQ (settings.findSection ("NetMIDI.SubPorts"), nullptr);

@@ -94,7 +94,7 @@ struct Computer
         return names;
     }
 
-    std::map<std::string, Tr::Acquaintance> known;
+    std::map<std::string, Tr::KnownPeer> known;
     DirectoryTables tables;
     Tarv::BNetAddress address;
     bool isReachable = true;

@@ -142,7 +142,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
     const auto find = [&] (const Tr::PeerBond::Sign& sign)
-    { return sign == bond.getSign() ? std::optional (bond) : std::nullopt; };
+    { return sign == bond.getBondId() ? std::optional (bond) : std::nullopt; };
     Internet net;
     auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
     hub.known["Studio"] = { true, { BNetAddress ("10.0.0.2", 0) }, bond };
@@ -372,7 +372,7 @@ TEST (DirectoryTablesStrangers, ExpectedPeersFindRoomInAFlood)
 {
     DirectoryTables tables ("A",
                             [] (const Tr::NetMidiIdentity& peer) {
-                                return Tr::Acquaintance{ peer.name == "Friend", {} };
+                                return Tr::KnownPeer{ peer.name == "Friend", {} };
                             });
     tables.setNetworks ({ network ("10.0.0.255") });
     double now = 1;

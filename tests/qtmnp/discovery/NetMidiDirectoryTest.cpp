@@ -63,7 +63,7 @@ public:
             const auto packet = qtmnp::readPacket ({ bytes.data(), static_cast<size_t> (count) });
             const auto hello =
                 packet.type == QTMNP_MT_Bond ? qtmnp::BondHello::read (packet.payload) : std::nullopt;
-            if (! hello || hello->sign != bond.getSign())
+            if (! hello || hello->sign != bond.getBondId())
                 continue;
             const auto number = PeerBond::drawNumber();
             const auto proof = bond.prove (PeerBond::Side::server, hello->number, number);
@@ -256,7 +256,7 @@ TEST_F (TheManagersDirectory, KnowsAFriendWithANewNameAndAddressOnceHeHasShownHi
     EXPECT_TRUE (support::waitFor (isListed (friendly)));
     EXPECT_TRUE (support::waitFor ( // The directory may still hold the key of the newcomer.
         [&] { return peers.find ("Vault", "", { BNetAddress::makeLocalhost (5004) }) == friendly; }));
-    const auto places = peers.recall ("Vault", "the id of the stage").places;
+    const auto places = peers.findKnownPeer ("Vault", "the id of the stage").places;
     EXPECT_TRUE (places.size() == 1 && places[0] == formerPlace) << "He wasn't connected here.";
 }
 

@@ -105,7 +105,7 @@ TEST (ConnectionRules, endASessionThatIsBypassed)
         const char* name;
         double lastHeard;
         const char* place;
-        bool hasOwnEnd, isBypassed;
+        bool hasOwnEnd, isReachableElsewhere;
     } cases[] = {
         { "the cable of either is out", 99, "10.0.0.2:37000", true, false },
         { "it was out, and datagrams are back sooner", 101, "10.0.0.2:37000", true, false },
@@ -119,7 +119,7 @@ TEST (ConnectionRules, endASessionThatIsBypassed)
     for (const auto& [name, lastHeard, place, hasOwnEnd, expected] : cases)
         EXPECT_EQ ((SilentServer{ 100, lastHeard, Address (BString (place)), Address ("10.0.0.2:37000"),
                                   hasOwnEnd })
-                       .isBypassed(),
+                       .isReachableElsewhere(),
                    expected)
             << name;
 }

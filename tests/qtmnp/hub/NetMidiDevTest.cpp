@@ -33,7 +33,7 @@ protected:
 
     std::shared_ptr<NetMidiDev> findDevice (const char* name) const
     {
-        const auto session = hub.findSession (peerCalled (name));
+        const auto session = hub.findSession (findOrExpectPeer (name));
         return session == nullptr ? nullptr : std::dynamic_pointer_cast<NetMidiDev> (session->getPort());
     }
 
@@ -98,7 +98,7 @@ TEST_F (PeerDevices, giveUpAfterFifteenSeconds)
         [&]
         {
             secondsSkipped += 15;
-            return hub.findSession (peerCalled ("Studio")) == nullptr;
+            return hub.findSession (findOrExpectPeer ("Studio")) == nullptr;
         }));
     EXPECT_EQ (studio.waitForEnd(), "MIDI setup error on server");
     EXPECT_THAT (log.take(),
@@ -155,7 +155,7 @@ TEST_F (PeerDevices, endWhatNoSessionHasTaken)
     EXPECT_EQ (before.waitFor (QTMNP_MT_MIDI).payload, fromHex ("90 3C 40"));
     const auto kept = findDevice ("Studio")->keepOpen();
     before.close();
-    EXPECT_TRUE (waitFor ([&] { return hub.findSession (peerCalled ("Studio")) == nullptr; }));
+    EXPECT_TRUE (waitFor ([&] { return hub.findSession (findOrExpectPeer ("Studio")) == nullptr; }));
     EXPECT_TRUE (play ("Studio", fromHex ("80 3C 00")));
 
     auto now = knock ("Studio");
@@ -165,7 +165,7 @@ TEST_F (PeerDevices, endWhatNoSessionHasTaken)
 // The last call of a listener tells the truth, however quickly a peer comes and goes.
 TEST_F (PeerDevices, endAsDisconnected)
 {
-    hub.getServer().rememberClient (peerCalled ("Studio"));
+    hub.getServer().rememberClient (findOrExpectPeer ("Studio"));
     for (int i = 0; i < 10; ++i)
     {
         auto studio = knock ("Studio");

@@ -55,7 +55,7 @@ TEST_F (NetworkSettings, keepVirtualPortsAsTheUserWants)
     {
         section.setBool ("KeepPendingVMIDIPorts", keepsPending);
         section.setBool ("KeepDisconnectedVMIDIPorts", keepsDisconnected);
-        hub.getServer().forgetClient (peerCalled ("Studio"));
+        hub.getServer().forgetClient (findOrExpectPeer ("Studio"));
         auto studio = enter ("Studio");
         heard.events.take();
         studio.send (QTMNP_MT_Disconnect, toBytes (reason));

@@ -84,7 +84,7 @@ TEST_F (StoredNetwork, comesBackAfterARestart)
     hub().setAcceptList (list ({ odd, "Studio" }));
     hub().setRejectList (list ({ "Stranger" }));
     hub().setClientPassword (odd, "hidden");
-    hub().getServer().rememberClient (peerCalled (odd));
+    hub().getServer().rememberClient (findOrExpectPeer (odd));
     EXPECT_TRUE (hub().connect (odd));
     hub().getDirectory()->setUnicastHosts (list ({ "127.0.0.9", "127.0.0.8:40000" }));
     hub().getDirectory()->setExcludedNetworks (list ({ "10.0.0.255" }));
@@ -101,9 +101,9 @@ TEST_F (StoredNetwork, comesBackAfterARestart)
     EXPECT_THAT (texts (hub().getAcceptList()), ElementsAre (odd, "Studio"));
     EXPECT_THAT (texts (hub().getRejectList()), ElementsAre ("Stranger"));
     EXPECT_EQ (hub().getClientPassword (odd), "hidden");
-    EXPECT_TRUE (hub().getServer().isRemembered (peerCalled (odd)));
-    ASSERT_NE (hub().findTarget (peerCalled (odd)), nullptr);
-    EXPECT_TRUE (hub().findTarget (peerCalled (odd))->getTarget().pending);
+    EXPECT_TRUE (hub().getServer().isRemembered (findOrExpectPeer (odd)));
+    ASSERT_NE (hub().findTarget (findOrExpectPeer (odd)), nullptr);
+    EXPECT_TRUE (hub().findTarget (findOrExpectPeer (odd))->getTarget().pending);
     EXPECT_TRUE (hub().getDirectory()->hasUnicastHost (Tarv::BNetAddress (BString ("127.0.0.8:40000"))));
     EXPECT_EQ (write(), stored);
 
@@ -200,7 +200,7 @@ class SettingsOfARunningHub : public HubFixture
 TEST_F (SettingsOfARunningHub, keepOpenConnections)
 {
     auto studio = enter ("Studio");
-    hub.getServer().forgetClient (peerCalled ("Studio"));
+    hub.getServer().forgetClient (findOrExpectPeer ("Studio"));
     BStringList clients;
     hub.saveSettingsElement().getChildrenText ("OpenConnectionsFromClients", "Client", &clients);
     EXPECT_THAT (texts (clients), ElementsAre ("Studio"));
@@ -210,7 +210,7 @@ TEST_F (SettingsOfARunningHub, keepOpenConnections)
 TEST_F (SettingsOfARunningHub, endOnlyConnectionsThatTheyDoNotName)
 {
     auto studio = enter ("Studio"), guest = enter ("Guest");
-    const auto stands = [&] (const char* name) { return hub.findSession (peerCalled (name)) != nullptr; };
+    const auto stands = [&] (const char* name) { return hub.findSession (findOrExpectPeer (name)) != nullptr; };
     ApplicationSettings imported;
     const auto import = [&] (const char* attribute)
     {
@@ -225,7 +225,7 @@ TEST_F (SettingsOfARunningHub, endOnlyConnectionsThatTheyDoNotName)
     import ("");
     EXPECT_TRUE (stands ("Studio"));
     EXPECT_TRUE (waitFor ([&] { return ! stands ("Guest"); }));
-    EXPECT_FALSE (hub.getServer().isRemembered (peerCalled ("Guest")));
+    EXPECT_FALSE (hub.getServer().isRemembered (findOrExpectPeer ("Guest")));
 }
 
 TEST_F (SettingsOfARunningHub, keepEverybodyOutWhenThePasswordIsUnreadable)

@@ -550,7 +550,7 @@ TEST_F (RtpMidiSessionTest, aPeerMayHaveAnyTwoPorts)
 
     const auto sessions = getHostSessions();
     const auto desk = std::ranges::find_if (sessions, [] (const auto* session)
-                                            { return session->getPeerKey().text() == "Desk"; });
+                                            { return session->getPeerKey().uniqueName() == "Desk"; });
     ASSERT_TRUE (desk != sessions.end() && (*desk)->isConnected());
     EXPECT_TRUE ((*desk)->play ({ 0x90, 60, 64 }));
     wire.run (10);

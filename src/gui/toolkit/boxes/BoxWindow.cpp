@@ -12,7 +12,7 @@
 static const char* const passwordField = "password";
 
 // Filters the presses of a button. JUCE creates the buttons of the box, and these don't call
-// Clicks::isMeant().
+// Clicks::acceptPress().
 class BoxWindow::ButtonGuard : private juce::MouseListener
 {
 public:
@@ -29,7 +29,7 @@ public:
     ~ButtonGuard() override { button.removeMouseListener (this); }
 
 private:
-    void mouseDown (const juce::MouseEvent& event) override { isMeant = clicks.isMeant (event); }
+    void mouseDown (const juce::MouseEvent& event) override { isMeant = clicks.acceptPress (event); }
 
     void mouseUp (const juce::MouseEvent&) override { isMeant = true; } // so that keys work
 

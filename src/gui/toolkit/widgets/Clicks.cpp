@@ -42,7 +42,7 @@ void Clicks::windowAppeared()
     windowTime = now();
 }
 
-bool Clicks::isHandAtWork()
+bool Clicks::isUserActive()
 {
     constexpr double timeToRest = 1000;
     if (now() < std::max (endOfUsersMoves, handTime + timeToRest))
@@ -113,7 +113,7 @@ void Clicks::placed()
         placeTime = now();
 }
 
-bool Clicks::isMeant (const juce::MouseEvent& press)
+bool Clicks::acceptPress (const juce::MouseEvent& press)
 {
     static struct
     {
@@ -230,7 +230,7 @@ void Clicks::mouseDown (const juce::MouseEvent& event)
     const auto& keys = event.mods;
     if (active && thing->isEnabled() && isOwn (event) && ! keys.isShiftDown() && ! keys.isCtrlDown()
         && ! keys.isAltDown())
-        setLook (over, isMeant (event));
+        setLook (over, acceptPress (event));
 }
 
 void Clicks::mouseUp (const juce::MouseEvent& event)

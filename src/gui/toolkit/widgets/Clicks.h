@@ -14,7 +14,7 @@
 class Clicks : private juce::ComponentMovementWatcher, private juce::MouseListener, private juce::KeyListener
 {
 public:
-    // For a button, which handles its clicks itself. It must call isMeant() for each press.
+    // For a button, which handles its clicks itself. It must call acceptPress() for each press.
     explicit Clicks (juce::Button& button);
 
     // For any other component, including the children that can't be clicked themselves. `clickFunction` may
@@ -37,7 +37,7 @@ public:
     std::function<void()> onLook; // called when isOver() or isDown() has changed
 
     // Whether the user can have meant this press. Call this once for each press.
-    bool isMeant (const juce::MouseEvent& press);
+    bool acceptPress (const juce::MouseEvent& press);
 
     // Call this in paintOverChildren() of the component.
     void paintRing (juce::Graphics& g);
@@ -60,7 +60,7 @@ public:
 
     // Whether the user is moving something, or has pressed something within the last second. Don't move other
     // components until this is false, because the next press may be on its way.
-    static bool isHandAtWork();
+    static bool isUserActive();
 
 private:
     bool isOwn (const juce::MouseEvent& event) const;

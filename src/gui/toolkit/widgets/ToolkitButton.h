@@ -21,7 +21,7 @@ public:
 
     void mouseDown (const juce::MouseEvent& event) override
     {
-        isPressed = clicks.isMeant (event);
+        isPressed = clicks.acceptPress (event);
         if (isPressed)
             JuceButton::mouseDown (event);
     }

@@ -56,7 +56,7 @@ int Bus::getSocket() const
                : -1;
 }
 
-int Bus::getPatience() const
+int Bus::getTimeout() const
 {
     constexpr int soon = 20;
     return getSocket() >= 0 && dbus_connection_has_messages_to_send (connection.get()) ? soon : -1;

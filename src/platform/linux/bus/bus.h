@@ -33,7 +33,7 @@ public:
     int getSocket() const;
 
     // Returns after how many ms to call work() even if nothing has come; -1: never.
-    int getPatience() const;
+    int getTimeout() const;
 
     // Returns the number by which a reply refers to the message.
     unsigned send (const BusMessage& message) const;

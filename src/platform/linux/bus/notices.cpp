@@ -22,7 +22,7 @@ Notices::~Notices()
 {
     std::erase_if (all, [this] (Shown& notice) { return withdraw (notice); });
     // Notices that have just been shown can be withdrawn only when their numbers are known.
-    bus.workUntil ([this] { return all.empty() && getPatience() < 0; }, std::chrono::milliseconds (300),
+    bus.workUntil ([this] { return all.empty() && getTimeout() < 0; }, std::chrono::milliseconds (300),
                    [this] (DBusMessage& message) { handle (message); });
 }
 

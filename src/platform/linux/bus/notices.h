@@ -30,7 +30,7 @@ public:
     // See Bus.
     int getSocket() const { return bus.getSocket(); }
 
-    int getPatience() const { return bus.getPatience(); }
+    int getTimeout() const { return bus.getTimeout(); }
 
     void handleEvents();
 

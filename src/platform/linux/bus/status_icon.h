@@ -31,13 +31,13 @@ public:
 
     void setMenu (const StatusMenu::Items& items);
 
-    // Watch these sockets for events; -1 means none. For getPatience, see Bus.
+    // Watch these sockets for events; -1 means none. For getTimeout, see Bus.
     std::array<int, 2> getSockets() const
     {
         return { news.getSocket(), shown ? shown->bus.getSocket() : -1 };
     }
 
-    int getPatience() const { return std::max (news.getPatience(), shown ? shown->bus.getPatience() : -1); }
+    int getTimeout() const { return std::max (news.getTimeout(), shown ? shown->bus.getTimeout() : -1); }
 
     // Returns true if a panel has come or gone.
     bool handleEvents();

@@ -102,7 +102,7 @@ private:
                                  { news, POLLIN, 0 },
                                  { item, POLLIN, 0 },
                                  { notices.getSocket(), POLLIN, 0 } };
-            poll (sources, 5, std::max (status.getPatience(), notices.getPatience()));
+            poll (sources, 5, std::max (status.getTimeout(), notices.getTimeout()));
             eventfd_t ignored = 0;
             eventfd_read (wakeUp, &ignored);
         }

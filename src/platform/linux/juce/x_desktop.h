@@ -80,10 +80,10 @@ public:
     template <typename Item = uint32_t>
     std::vector<Item> property (WindowId window, std::string_view name) const
     {
-        constexpr uint32_t mostWords = 16384;
+        constexpr uint32_t maxWords = 16384;
         const auto reply = owned (xcb_get_property_reply (
             connection,
-            xcb_get_property (connection, 0, window, atom (name), XCB_GET_PROPERTY_TYPE_ANY, 0, mostWords),
+            xcb_get_property (connection, 0, window, atom (name), XCB_GET_PROPERTY_TYPE_ANY, 0, maxWords),
             nullptr));
         if (reply == nullptr || reply->format != 8 * sizeof (Item))
             return {};

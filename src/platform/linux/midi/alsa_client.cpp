@@ -131,7 +131,7 @@ void AlsaClient::disconnect (snd_seq_addr_t from, snd_seq_addr_t to)
 }
 
 // The kernel locks the device's connections while a program disconnects, and answers this query afterwards.
-void AlsaClient::waitForThoseWhoLeave (snd_seq_addr_t device) const
+void AlsaClient::waitForDisconnections (snd_seq_addr_t device) const
 {
     snd_seq_query_subscribe_t* query = nullptr;
     snd_seq_query_subscribe_alloca (&query);

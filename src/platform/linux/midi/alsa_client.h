@@ -53,7 +53,7 @@ public:
     void disconnect (snd_seq_addr_t from, snd_seq_addr_t to);
 
     // Waits until other programs have disconnected from the device. Meanwhile no program can connect to it.
-    void waitForThoseWhoLeave (snd_seq_addr_t device) const;
+    void waitForDisconnections (snd_seq_addr_t device) const;
 
     // Returns the ports of all clients.
     std::vector<AlsaPortRecord> listPorts() const;

@@ -24,7 +24,7 @@ namespace
 constexpr auto readable = SND_SEQ_PORT_CAP_READ, writable = SND_SEQ_PORT_CAP_WRITE;
 
 // Of one client, from number 0 on; Linux 6.12 creates no port with the next number.
-constexpr int mostPorts = 253;
+constexpr int maxPorts = 253;
 
 } // namespace
 
@@ -134,7 +134,7 @@ int AlsaMidi::makePort (const AlsaPort& added, AlsaClient::PortKind kind, std::s
 // a number twice without an error, and show only the first port.
 int AlsaMidi::findNumber (const std::shared_ptr<AlsaClient>& client, int wanted) const
 {
-    std::bitset<mostPorts> taken (1);
+    std::bitset<maxPorts> taken (1);
     for (const auto& place : *getPlaces())
         if (place.client == client)
             taken.set (static_cast<size_t> (place.port));
@@ -147,7 +147,7 @@ int AlsaMidi::findNumber (const std::shared_ptr<AlsaClient>& client, int wanted)
     const bool isFirst = client == getClients().front();
     if (isFirst && wanted > 0 && wanted <= MidiPort::lastNumber && ! taken[static_cast<size_t> (wanted)])
         return wanted;
-    int number = mostPorts - 1;
+    int number = maxPorts - 1;
     while (number > 0 && taken[static_cast<size_t> (number)])
         --number;
     return isFirst && number <= MidiPort::lastNumber ? 0 : number;
@@ -160,8 +160,9 @@ int AlsaMidi::add (const std::shared_ptr<AlsaPort>& port)
     Lock hold (changing);
     // The kernel would block the connection while the device still plays for another port, and all other
     // changes would wait.
-    const bool isFree = hasLeft.wait_for (hold, std::chrono::seconds (port->isForDevice ? 1 : 0),
-                                          [&]() REQUIRES (changing) { return ! isBeingLeft (*port); });
+    const bool isFree =
+        hasLeft.wait_for (hold, std::chrono::seconds (port->isForDevice ? 1 : 0),
+                          [&]() REQUIRES (changing) { return ! isStillBeingRemoved (*port); });
     const bool isThere = ! getClients().empty();
     if (isThere && isFree)
     {
@@ -185,11 +186,11 @@ void AlsaMidi::waitForOtherPrograms (const AlsaDevice& device)
 {
     int error = 0;
     if (const auto helper = AlsaClient::open (error))
-        helper->waitForThoseWhoLeave (
+        helper->waitForDisconnections (
             { static_cast<uint8_t> (device.record.client), static_cast<uint8_t> (device.record.port) });
 }
 
-bool AlsaMidi::isBeingLeft (const AlsaPort& port) const
+bool AlsaMidi::isStillBeingRemoved (const AlsaPort& port) const
 {
     const bool isSending = port.direction == PortEnd::Direction::sending;
     const auto isWithDevice = [&] (const auto& connection)
@@ -361,7 +362,7 @@ void AlsaMidi::deletePort (const Place& place)
                    { return other.client == place.client && other.port == place.port; });
     hasLeft.notify_all();
     for (const auto& port : std::exchange (unplaced, {}))
-        if (isBeingLeft (*port))
+        if (isStillBeingRemoved (*port))
             unplaced.push_back (port);
         else if (this->place (port) != 0)
         {

@@ -16,7 +16,7 @@ namespace
 
 constexpr size_t pieceSize = 256;       // in bytes, of a long SysEx
 constexpr int64_t pieceInterval = 1000; // in µs, so that programs with small queues can follow
-constexpr int mostAtDevice = 512;       // bytes in its buffer, so that the next note comes soon
+constexpr int maxAtDevice = 512;        // bytes in its buffer, so that the next note comes soon
 constexpr int trustedBytes = 256;       // bytes that may be sent before the buffer is read again
 constexpr int64_t longestWait = 500000; // in µs; a time that is further ahead is wrong
 
@@ -114,7 +114,7 @@ bool AlsaPort::hasRoomAtDevice (size_t length)
         return true;
     const auto added = static_cast<int> (std::min (length, pieceSize));
     const auto isFull = [&]() REQUIRES (sendLock)
-    { return waitingAtDevice + sentSince + added > mostAtDevice; };
+    { return waitingAtDevice + sentSince + added > maxAtDevice; };
     if (sentSince + added > trustedBytes || isFull())
     {
         waitingAtDevice = lookAtDevice (*device);
@@ -223,7 +223,7 @@ bool AlsaPort::takeSysEx (const Sender& sender, const uint8_t* data, size_t leng
             message.clear();
         }
     }
-    if (message.size() > MidiRing::mostOutside)
+    if (message.size() > MidiRing::maxOutside)
     {
         message = {};
         isAny |= missed();

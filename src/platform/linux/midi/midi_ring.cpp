@@ -26,7 +26,7 @@ bool MidiRing::add (const uint8_t* data, size_t length, int64_t time)
         freeOutside();
     if (length <= longestInside)
         return put (data, length, static_cast<uint32_t> (length), time);
-    if (length > mostOutside - outsideBytes)
+    if (length > maxOutside - outsideBytes)
         return false;
 
     Outside added{ std::make_unique_for_overwrite<uint8_t[]> (length), length, writePosition() };
@@ -52,7 +52,7 @@ bool MidiRing::hasRoom (size_t length)
     freeOutside();
     const auto used = writePosition() - consumed.load (std::memory_order_acquire);
     return used + headerSize + storedSize (length) <= capacity
-           && (length <= longestInside || length <= mostOutside - outsideBytes);
+           && (length <= longestInside || length <= maxOutside - outsideBytes);
 }
 
 bool MidiRing::put (const void* data, size_t stored, uint32_t length, int64_t time)

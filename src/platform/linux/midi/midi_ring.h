@@ -17,7 +17,7 @@ class MidiRing
 public:
     static constexpr size_t capacity = 256 * 1024;
     static constexpr size_t longestInside = 32 * 1024; // Longer messages are stored outside of the ring.
-    static constexpr size_t mostOutside = 2 * 1024 * 1024;
+    static constexpr size_t maxOutside = 2 * 1024 * 1024;
 
     // For the writer. Returns false if there is no room. Then nothing was added.
     bool add (const uint8_t* data, size_t length, int64_t time);

@@ -11,7 +11,7 @@ namespace platform::dns
 namespace
 {
 
-constexpr size_t mostAsked = 32, roomInPacket = 1200;
+constexpr size_t maxAsked = 32, roomInPacket = 1200;
 
 // A host that has just sent its addresses repeats them only after repeatInterval.
 constexpr Time lookUpEnd = repeatInterval + 200, otherFamilyWait = 50;
@@ -98,7 +98,7 @@ void Browser::ask (const Link& link, Packet packet)
     if (link.isDirect)
     {
         packet.id = static_cast<uint16_t> (1 + random() % 0xFFFF);
-        if (asked.size() == mostAsked)
+        if (asked.size() == maxAsked)
             asked.erase (asked.begin());
         asked.push_back ({ link.id, packet });
     }

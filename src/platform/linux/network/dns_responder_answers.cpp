@@ -10,7 +10,7 @@ namespace
 {
 
 constexpr uint32_t longLife = 4500, shortLife = 120, directLife = 10;
-constexpr size_t enoughForPacket = 700, mostReplies = 200;
+constexpr size_t enoughForPacket = 700, maxReplies = 200;
 
 const Name typeListName{ "_services", "_dns-sd", "_udp", "local" };
 
@@ -49,7 +49,7 @@ void Responder::receive (const Packet& packet, const Link& link, const Endpoint&
     }
 
     removeKnown (answers, packet, link);
-    if (answers.empty() || replies.size() >= mostReplies)
+    if (answers.empty() || replies.size() >= maxReplies)
         return;
 
     // Other computers may answer for the same type. A random delay keeps them from answering all at once.
@@ -313,7 +313,7 @@ void Responder::hearGoodbyes (const Packet& response, const Link& link, const En
                         break;
                     }
             }
-    if (answers.empty() || replies.size() >= mostReplies)
+    if (answers.empty() || replies.size() >= maxReplies)
         return;
     replies.push_back ({ link.id, sender, now, now, true, answers });
     replies.push_back ({ link.id, sender, now + 1, now + repeatInterval, false, std::move (answers) });

@@ -16,7 +16,7 @@ namespace
 {
 
 constexpr dns::Time refreshInterval = 5000;
-constexpr int mostPacketsAtOnce = 50;
+constexpr int maxPacketsAtOnce = 50;
 
 thread_local bool isEngineThread = false;
 
@@ -174,7 +174,7 @@ void MulticastThread::receive (const std::vector<MulticastSockets::Member>& memb
     std::vector<uint8_t> bytes;
     dns::Endpoint sender;
     for (const auto& member : members)
-        for (int count = 0; count < mostPacketsAtOnce; ++count)
+        for (int count = 0; count < maxPacketsAtOnce; ++count)
         {
             const auto size = MulticastSockets::read (member, bytes, sender);
             if (size < 0)

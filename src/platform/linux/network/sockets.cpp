@@ -161,7 +161,7 @@ bool setKeepAlive (const Socket& socket, int idleSeconds, int intervalSeconds, i
            && set (IPPROTO_TCP, TCP_USER_TIMEOUT, lastQuestion * 1000) && set (SOL_SOCKET, SO_KEEPALIVE, 1);
 }
 
-bool setLongestRepeat (const Socket& socket, int milliseconds)
+bool setRetransmitLimit (const Socket& socket, int milliseconds)
 {
     const auto limit = static_cast<unsigned> (milliseconds);
     return ::setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, sizeof limit) == 0;

@@ -22,14 +22,14 @@ int SteadyRepeats::look (const Socket& socket)
     {
         // Otherwise the connection would end in the next short pause.
         if (std::exchange (first, std::nullopt))
-            setLongestRepeat (socket, 0);
+            setRetransmitLimit (socket, 0);
         isStuck = false;
         return 500;
     }
     if (state.tcpi_retransmits == 0)
         isStuck = false; // some of the data has arrived
     else if (state.tcpi_retrans == 0 && ! std::exchange (isStuck, true))
-        setLongestRepeat (socket, 0);
+        setRetransmitLimit (socket, 0);
 
     const auto now = Clock::now();
     if (! first)
@@ -43,7 +43,7 @@ int SteadyRepeats::look (const Socket& socket)
     slowest = std::max (slowest, now - std::exchange (lastLook, now));
     const auto limit = now - *first + std::chrono::seconds (1) + 2 * slowest;
     if (! isStuck)
-        setLongestRepeat (socket, static_cast<int> (std::chrono::ceil<milliseconds> (limit).count()));
+        setRetransmitLimit (socket, static_cast<int> (std::chrono::ceil<milliseconds> (limit).count()));
     return 100;
 }
 

@@ -80,7 +80,7 @@ void listen (int folder)
         pollfd sources[] = { { folder, POLLIN, 0 },
                              { sleep.getSocket(), POLLIN, 0 },
                              { addressNews, POLLIN, 0 } };
-        if (poll (sources, 3, sleep.getPatience()) < 0)
+        if (poll (sources, 3, sleep.getTimeout()) < 0)
             continue;
         sleep.handleEvents();
         if (sources[2].revents != 0)
@@ -116,7 +116,7 @@ int startListening()
 
 } // namespace
 
-bool hearSystem (std::function<void (SystemNotice)> function)
+bool setSystemListener (std::function<void (SystemNotice)> function)
 {
     const bool isWanted = function != nullptr;
     callee().set (std::move (function));

@@ -1,4 +1,4 @@
-#include "foundation/net/BudgetOfEach.h"
+#include "foundation/net/BudgetPerComputer.h"
 
 #include "foundation/net/BNetAddress.h"
 
@@ -6,9 +6,9 @@
 
 using Tarv::BNetAddress;
 
-TEST (BudgetOfEach, countsComputersAndNotTheirPorts)
+TEST (BudgetPerComputer, countsComputersAndNotTheirPorts)
 {
-    Tarv::BudgetOfEach budget;
+    Tarv::BudgetPerComputer budget;
     const auto countTaken = [&] (double now, const char* address)
     {
         int taken = 0;

@@ -14,13 +14,13 @@ class BNetAddress;
 // Limits how often something may happen in a second for each computer, whatever port it sends from. So a
 // computer that sends too much leaves the budgets of the others untouched. Times are in seconds. Not
 // thread-safe.
-class BudgetOfEach
+class BudgetPerComputer
 {
 public:
-    BudgetOfEach();
+    BudgetPerComputer();
 
     // Returns false if that computer has used up its budget of this second.
-    bool take (double now, const BNetAddress& sender, int mostPerSecond);
+    bool take (double now, const BNetAddress& sender, int maxPerSecond);
 
 private:
     struct Computer

@@ -12,12 +12,12 @@ namespace support
 
 // Runs one of JACK's tools or any other program, and reads its output as one text. The program ends with this
 // object, as by Control-C.
-class JackTool
+class LaunchedProgram
 {
 public:
-    explicit JackTool (const std::vector<std::string>& command) : process (command) {}
+    explicit LaunchedProgram (const std::vector<std::string>& command) : process (command) {}
 
-    ~JackTool() { stop(); }
+    ~LaunchedProgram() { stop(); }
 
     // Reads up to a line that contains the text. Returns false if none comes within 20 s.
     bool waitFor (const std::string& text) { return process.waitForLine (text); }

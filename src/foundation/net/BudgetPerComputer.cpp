@@ -1,4 +1,4 @@
-#include "foundation/net/BudgetOfEach.h"
+#include "foundation/net/BudgetPerComputer.h"
 
 #include "foundation/net/BNetAddress.h"
 
@@ -9,9 +9,9 @@
 namespace Tarv
 {
 
-BudgetOfEach::BudgetOfEach() : computers (1024) {}
+BudgetPerComputer::BudgetPerComputer() : computers (1024) {}
 
-bool BudgetOfEach::take (double now, const BNetAddress& sender, int mostPerSecond)
+bool BudgetPerComputer::take (double now, const BNetAddress& sender, int maxPerSecond)
 {
     std::array<uint8_t, 16> address{};
     const auto wide = sender.toMappedIPv6();
@@ -22,7 +22,7 @@ bool BudgetOfEach::take (double now, const BNetAddress& sender, int mostPerSecon
     auto& computer = computers[sum % computers.size()];
     if (computer.address != address)
         computer = { address, {} };
-    return computer.budget.take (now, mostPerSecond);
+    return computer.budget.take (now, maxPerSecond);
 }
 
 } // namespace Tarv

@@ -1,4 +1,4 @@
-#include "netmidi/PeerQuestion.h"
+#include "netmidi/TakeoverCheck.h"
 
 #include "platform/lock.h"
 
@@ -6,7 +6,7 @@ namespace Tr
 {
 
 // Answers are counted instead of timed, because on a cable they may arrive in the same millisecond.
-Newcomer PeerQuestion::judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
+TakeoverVerdict TakeoverCheck::judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
                               const Tarv::BNetAddress& place)
 {
     constexpr int64_t answerHolds = 1500, slowestCaller = 5000, repeatInterval = 400;
@@ -36,19 +36,19 @@ Newcomer PeerQuestion::judge (int64_t now, int64_t answers, bool isSure, const s
             if (! answered && isHeard)
                 answered = now;
             if (answered)
-                return Newcomer::isAnother;
+                return TakeoverVerdict::isAnother;
             if (now - firstAsked >= longestSilence && lastAsked != firstAsked)
-                return Newcomer::takesOver;
+                return TakeoverVerdict::takesOver;
             if (now - lastAsked < repeatInterval)
-                return Newcomer::isUnclear;
+                return TakeoverVerdict::isUnclear;
         }
         lastAsked = now;
     }
     ask();
-    return Newcomer::isUnclear;
+    return TakeoverVerdict::isUnclear;
 }
 
-bool PeerQuestion::isNew (int64_t now)
+bool TakeoverCheck::isNew (int64_t now)
 {
     const Lock hold (lock);
     return isOpen && now - claimedSince < 3000;

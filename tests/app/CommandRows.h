@@ -7,7 +7,7 @@
 
 // The commands that "-help" lists, each with what it leaves in the settings file. If you add a command, add a
 // row here.
-namespace words
+namespace commandRows
 {
 
 using Texts = std::vector<std::string>;
@@ -20,7 +20,7 @@ enum class Line
     none // leaves nothing in the settings
 };
 
-struct Word
+struct CommandRow
 {
     std::string word;
     Texts values = {};
@@ -32,7 +32,7 @@ struct Word
 };
 
 // The commands that all families of devices have.
-inline void addFamily (std::vector<Word>& words, const std::string& prefix, const std::string& section,
+inline void addFamily (std::vector<CommandRow>& words, const std::string& prefix, const std::string& section,
                        bool isHost)
 {
     const auto add = [&] (const char* word, Line line, const char* key, const char* text, Texts values = {}) {
@@ -53,13 +53,13 @@ inline void addFamily (std::vector<Word>& words, const std::string& prefix, cons
 }
 
 // `project` is the path of a project file that can be opened.
-inline std::vector<Word> makeTable (const std::string& project)
+inline std::vector<CommandRow> makeTable (const std::string& project)
 {
     constexpr const char *own = "QTConductorNetwork", *options = "Options", *clients = "M2Net.Clients",
                          *hosts = "M2Net.Hosts", *rtpClients = "RTP-MIDI.Clients",
                          *rtpHosts = "RTP-MIDI.Hosts", *mixers = "Allen & Heath", *users = "M2Net.HostAuth";
 
-    std::vector<Word> words = {
+    std::vector<CommandRow> words = {
         { "netStart", {}, Line::on, own, options, "!AutoStart" },
         { "netNoStart", {}, Line::off, own, options, "AutoStart=\"N\"" },
         { "netRoutes", {}, Line::on, own, options, "!CreateRoutes" },
@@ -88,7 +88,7 @@ inline std::vector<Word> makeTable (const std::string& project)
     addFamily (words, "rtpc", rtpClients, false);
     addFamily (words, "rtph", rtpHosts, true);
 
-    const Word others[] = {
+    const CommandRow others[] = {
         { "ahEnableDiscovery", {}, Line::on, mixers, "Discovery", "1" },
         { "ahDisableDiscovery", {}, Line::off, mixers, "Discovery", "!" },
         { "nm2cEnableDiscovery", {}, Line::on, clients, "Discovery", "!" },
@@ -127,4 +127,4 @@ inline std::vector<Word> makeTable (const std::string& project)
     return words;
 }
 
-} // namespace words
+} // namespace commandRows
