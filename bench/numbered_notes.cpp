@@ -75,7 +75,7 @@ const auto dump = makeDump();
 // Each key is played again only after ten minutes, so only its own end can silence it.
 constexpr uint8_t heldChannel = 15;
 constexpr uint64_t messagesForHeldKey = 2500;
-// The key is held, then its player is silent, then the hub notices.
+// 5 s while the key is held, 12 s while its player is silent, and 3 s until the hub notices that.
 constexpr std::chrono::seconds longestNote (5 + 12 + 3);
 constexpr uint8_t noKey = 128;
 

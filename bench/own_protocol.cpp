@@ -1,6 +1,5 @@
 // Measures what the program's own network protocol costs. This hub plays to others on the same computer, and
-// each sends everything back. So each message passes two managers and two sessions, and the same again on its
-// way back.
+// each sends everything back. So each message passes two MIDI managers and two sessions in each direction.
 #include "Echo.h"
 #include "foundation/AutoDelete.h"
 #include "midi/ports/MIDIDeviceRequester.h"

@@ -24,8 +24,8 @@ public:
     // Opens the ports, the network and the last project.
     void start();
 
-    // Call this first when the program ends, before a window closes. Later starts no longer find this hub. If
-    // the end takes longer than 10 seconds, the process is ended.
+    // Call this first when the program ends, before a window closes. Later starts then wait until this
+    // process has ended. If the end takes longer than 10 seconds, the process is ended.
     static void beginEnd();
 
 private:

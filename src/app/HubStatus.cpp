@@ -71,8 +71,8 @@ void HubStatus::portAlert (int, bool, const BString& text)
 
 // --- The facts ----------------------------------------------------------------------------------------
 
-// Returns the name under which other programs see the port. In JACK, " (play)" follows this name on the side
-// that they play to.
+// Returns the name under which other programs see the port. JACK has two ports for it. The name of the one
+// that other programs play to ends with " (play)".
 static BString toSystemPort (const BString& virtualPort)
 {
     if (virtualPort.isEmpty())

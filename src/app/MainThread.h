@@ -24,8 +24,8 @@ void endOnSignals();
 // process ends with code 1.
 void limitEnd();
 
-// Passes each task to `execute` as soon as it comes, until end() is called. Tasks that remain then are
-// dropped.
+// Passes each task to `execute` as soon as it comes, and returns after end() was called. Tasks that remain
+// then are dropped.
 void work (const std::function<void (Task)>& execute);
 
 } // namespace MainThread

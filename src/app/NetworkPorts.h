@@ -2,8 +2,9 @@
 
 #include "foundation/BString.h"
 
-// Gives remote devices and the ports of peers virtual ports, which other programs can use. Call this before
-// the master starts.
+// Sets up virtual ports for remote devices and for the ports that peers offer, so that other programs can use
+// them. Also sets up what this computer offers to peers: its ports and its endpoints. Call this before the
+// master starts.
 void setUpNetworkPorts();
 
 // Returns the name of such a virtual port: `name` with the prefix and suffix that the user chose.

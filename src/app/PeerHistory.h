@@ -25,18 +25,18 @@ public:
 
     // --- One look at all peers
 
-    // Begins a look. `present` maps the names of all peers that are present in the program's own protocol to
-    // their ids. `provable` has the names of those that can prove their identity by a bond. If the id of such
-    // a peer appears under another name, that isn't taken for a new name of this peer, because any device can
-    // claim an id.
+    // Call this each time before you call `refine` for all peers. `present` maps the names of all peers that
+    // are present in the program's own protocol to their ids. `provable` has the names of those that can
+    // prove their identity by a bond. If the id of such a peer appears under another name, the peer doesn't
+    // count as renamed, because any device can claim an id.
     void beginLook (int64_t now, const std::map<Tarv::BString, Tarv::BString>& present,
                     const std::set<Tarv::BString>& provable = {});
 
     // Whether `name` is the previous name of the computer with this id.
     bool isFormerName (const Tarv::BString& id, const Tarv::BString& name) const;
 
-    // Whether the computer with this id vanished less than 3 seconds ago. Its devices in other protocols
-    // vanish a little later.
+    // Whether the computer with this id vanished less than 3 seconds ago. Its devices in other protocols may
+    // still be listed then, because they vanish a little later.
     bool hasJustLeft (const Tarv::BString& id) const;
 
     // What a connection can wait for. `refine` replaces the state of a peer by the one that the terminal
@@ -73,7 +73,7 @@ private:
     Memory& recall (const Tarv::BString& key);
 
     int64_t look = 0; // when the current look began
-    // By name; for other protocols, the command to connect stands before it.
+    // By name. For peers of other protocols, the key begins with the command to connect: "rtpcConnect Stage".
     std::map<Tarv::BString, Memory> peers;
     std::map<Tarv::BString, Name> computers; // by id
 };

@@ -9,8 +9,9 @@ using Tarv::productName;
 inline constexpr const char* productVersion = TARV_VERSION;
 inline constexpr int productId = 12928; // at the update service
 
-// Addresses of the maker. An address that is empty isn't offered to the user. They are fixed when the program
-// is built, so that no setting or server can change them, because users install what they download there.
+// Addresses of the maker. An address that is empty isn't offered to the user. All addresses are fixed when
+// the program is built. Otherwise a setting or a server could change them, and users install what they
+// download there.
 namespace ProductLinks
 {
 inline constexpr const char* updateService = TARV_UPDATE_SERVICE;

@@ -116,7 +116,8 @@ void SecondStarts::answer (const Start& start)
 {
     if (! start->isWaiting())
     {
-        // The hub continues, but no longer gets later starts.
+        // The later start is gone, so its command to end the hub isn't executed. `take` has ended the watch
+        // for later starts, so begin it again.
         if (endsTheHub (*start))
             platform::watchSecondStarts (take);
         return;

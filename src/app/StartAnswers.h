@@ -14,8 +14,9 @@
 
 // Answers the commands of a later start: with their errors, and with what they have changed.
 //
-// It looks at the state of the hub again and again, and reports what was the same at two looks. So no other
-// part of the program has to report events, and a question that is answered at once is never shown.
+// It reads the state of the hub several times a second, and reports a change when two readings in a row show
+// it. So no other part of the program has to report events, and a state that lasts only for a moment is never
+// shown.
 class StartAnswers : private Tarv::BThread, private Tarv::ErrorMessageCallback
 {
 public:

@@ -25,10 +25,10 @@ struct HubFacts
         neverCame,
         refusedUs,
         isSilent,         // it is present, but its server doesn't answer
-        isUnanswered,     // it doesn't answer, and its protocol would say so if it were asking its user
-        maybeAsksItsUser, // it doesn't answer, and its protocol can't say whether it is asking its user
+        isUnanswered,     // it doesn't answer; if it were asking its user, its protocol would report that
+        maybeAsksItsUser, // it doesn't answer; its protocol doesn't report whether it is asking its user
         didNotAnswer,
-        isAddressTaken // another device answers in its place
+        isAddressTaken // another device answers at its address
     };
 
     struct Connection
@@ -37,7 +37,7 @@ struct HubFacts
         Tarv::BString protocol; // its display name
         Peer state = Peer::isThere;
         Peer stateWhenSilent = Peer::isSilent; // replaces isBeingAsked if that lasts long
-        int64_t event = 0; // time or number of the end or wrong password that the state reports
+        int64_t event = 0; // identifies the failure that `state` reports: its time or number
         int tcpPort = 0;   // of its server
         // It wants to connect under a known name, but hasn't proved that it is that peer.
         bool mayBeAnother = false;
@@ -46,7 +46,7 @@ struct HubFacts
         Tarv::BString newName; // it uses this name now, but keeps its old name and ports here
         Tarv::BString connectCommand = "netConnect", acceptingCommand = "netConnectOrAccept",
                       disconnectCommand = "netDisconnect", passwordCommand = "netSendPassword PASSWORD";
-        Tarv::BString passwordsBefore; // the peer that gets the next password; empty: this one
+        Tarv::BString passwordsBefore; // another peer, which gets the next typed password; empty: none
     };
 
     Tarv::BString program; // its name as people type it
@@ -68,13 +68,14 @@ struct HubFacts
     std::vector<Route> routes;
 };
 
-// What there is to say about one subject now. An empty text says nothing new: what was said before still
-// holds.
+// The present state of one subject, such as a peer, as a line of text. If the text is empty, the previous
+// line about this subject still holds.
 struct StatusLine
 {
     Tarv::BString subject, text;
     int64_t event = 0; // if this number changes, the same text is shown again
-    // For answers only: another line says how the peer is connected, or that it is absent.
+    // Whether the line is shown only in answers to later starts. It says that a peer is absent in one
+    // protocol, while another line already says that the same peer is connected or absent.
     bool isForAnswersOnly = false;
 
     bool operator== (const StatusLine& other) const
@@ -87,7 +88,7 @@ using StatusLines = std::vector<StatusLine>;
 
 StatusLines makeStatusLines (const HubFacts&);
 
-// Returns these lines without repetitions, and all ports and routes.
+// Returns the status lines without repetitions, followed by lines with all ports and routes.
 StatusLines makeFullList (const HubFacts&);
 
 // Whether a connection is being established, so that a line will change soon.

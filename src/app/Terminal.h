@@ -8,9 +8,9 @@
 #include <memory>
 #include <set>
 
-// The terminal that the hub was started in. It shows each status line when that has changed, and the errors
-// of the log. With -verbose, it shows the whole log. If the terminal was frozen, it gets all lines that still
-// hold afterwards.
+// The terminal that the hub was started in. It shows each status line whenever the line has changed, and the
+// errors of the log. With -verbose, it shows the whole log. If the terminal was frozen, it shows only the
+// latest status lines afterwards, and none that are outdated.
 class Terminal : private Tarv::ErrorMessageCallback
 {
 public:
@@ -34,6 +34,6 @@ private:
 
     const std::shared_ptr<Output> output; // shared with the thread that writes, because that thread may hang
     Mutex lock;
-    std::set<Tarv::BString> errors GUARDED_BY (lock); // that were shown already
+    std::set<Tarv::BString> errors GUARDED_BY (lock); // those that were shown already
     std::atomic<int> errorCount{ 0 };
 };

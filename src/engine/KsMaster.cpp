@@ -127,7 +127,7 @@ void KsMaster::shutdown()
     if (settingsFile && midi != nullptr)
         saveSettings(); // while all connections still exist
     settingsFile.reset();
-    waitingProject = nullptr; // its drive may still answer, which has no effect then
+    waitingProject = nullptr; // if its drive answers later, nothing happens
 
     if (auto* devices = MIDI2Factory::getExisting())
         devices->shutdown(); // devices say goodbye through their ports, which are still open

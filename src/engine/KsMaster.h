@@ -51,7 +51,7 @@ public:
     // Asks the user a question and returns at once. Without it, nothing is asked.
     std::function<void (const Tarv::BString& question, std::function<void (bool)> answer)> askUser;
 
-    // --- Start, in this order: whenever a command is typed, it finds the settings read ------------------
+    // --- Start: call these in this order, so that commands find the settings loaded ---------------------
 
     // Executes the program's options and removes them from the list, wherever they stand.
     void parseOptions (Tarv::BStringList& words);
@@ -76,8 +76,8 @@ public:
     // Waits for the disk. Returns false if the file could not be written.
     bool saveSettings();
 
-    // All settings are saved every 5 seconds. This saves them earlier. Of several requests the last one
-    // counts.
+    // All settings are saved every 5 seconds. Call this to save them earlier, after the given time. A further
+    // call replaces the previous request.
     void scheduleSettingsSave (int milliseconds);
 
     void exportSettings (Tarv::BIniFile& file);
@@ -87,15 +87,15 @@ public:
 
     // --- Projects -------------------------------------------------------------------------------------
 
-    // Sets the project that is open from now on, or that is opened at the end of the start. It is opened
-    // again at the next start.
+    // Stores which project is the current one, without opening it; empty: none. At the end of each start, the
+    // stored project is opened.
     void setProjectFile (const Tarv::BString& name);
 
     static bool isProjectRunning() { return phase() == projectRunning; }
 
     // Puts the project's routes and serial ports into effect. An empty name means the current file. Returns
-    // false if that fails. A project that runs or waits then continues. If there is none, there is no current
-    // file afterwards.
+    // false if that fails. Then a project that is already running, or waiting for its drive, stays. If none
+    // was running or waiting, the current file is empty afterwards.
     //
     // Also returns false if the project's drive doesn't answer at once. The project is then opened as soon as
     // the drive answers, in a later run if necessary. If another project is opened, or this one is closed, it
@@ -110,7 +110,7 @@ public:
     // The same object for all projects. Null after the shutdown.
     std::shared_ptr<KsProject> getProject() const;
 
-    bool signedProjectsOnly = true; // takes effect if the settings have the public key
+    bool signedProjectsOnly = true; // takes effect if the settings have a public key
 
     // --- Start of the program with the desktop --------------------------------------------------------
 
@@ -178,7 +178,7 @@ private:
         std::function<void()> run;
     };
 
-    std::vector<WaitingCommand> waitingCommands; // need ports, which are only listed at the start
+    std::vector<WaitingCommand> waitingCommands; // wait until ports are listed
 
     std::optional<SettingsFile> settingsFile; // from loadSettings to the shutdown
 

@@ -26,7 +26,7 @@ public:
 
     bool isActive() const { return active.load(); }
 
-    // Calls the project's listeners if that is a change.
+    // Calls the project's listeners if this changes the preset.
     void setActive (bool isActive);
 
 private:

@@ -68,7 +68,7 @@ BIniFile unite (const BIniFile& first, BIniFile second)
 
 BString SettingsFile::findPath()
 {
-    // If a save was killed, there may only be the copy beside the program.
+    // If the program was killed while it saved, there may only be the copy beside the program.
     const auto program = Tarv::parentDirectory (Tarv::getModulePath());
     for (const auto& name : { BString (extension), BString (extension) + copyMark })
         if (const auto path = Tarv::findProgramCompanionFile (name); Tarv::parentDirectory (path) == program)
@@ -255,7 +255,7 @@ bool SettingsFile::replaceBoth (const std::string& text)
             continue;
         }
 
-        // Another program may have written the same text to both files, which is kept once.
+        // If another program has written the same text to both files, it is kept only once.
         const bool isOfOthers =
             (now || failure != 0) && (! now || now != file.known) && (! now || now != lastKept);
         if (isOfOthers)

@@ -14,10 +14,11 @@ namespace Tr
 {
 
 // The settings file and its copy, which has the same text and ".bak" behind its name. They are replaced one
-// after the other, each in one step. So one of them is whole at any moment.
+// after the other, each in one step. So at any moment, at least one of them is complete.
 //
-// Nothing is overwritten that wasn't read. A damaged file is kept with ".damaged" behind its name, and what
-// another program has written with ".other". Both are logged. While nothing can be saved, an alert says so.
+// Content that this object hasn't read is never lost. Before a damaged file is replaced, it is kept under its
+// name with ".damaged" behind it. A file that another program has written is kept with ".other". Both are
+// logged. While nothing can be saved, an alert says so.
 class SettingsFile
 {
 public:

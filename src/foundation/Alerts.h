@@ -36,8 +36,8 @@ struct Alert
         bool operator== (const Button&) const = default;
     };
 
-    // Without an id the alert gets a new one. It can then only be dismissed with `Dismiss`, because no later
-    // alert has the same id.
+    // Without `alertId`, the alert gets a new id. Then `Permanent` has the same effect as `Dismiss`, because
+    // the id isn't valid at the next start.
     explicit Alert (const BString& alertId = {});
 
     // Fills the first free button. A fourth button replaces the third. Returns this alert.
@@ -136,7 +136,7 @@ private:
 
     mutable Mutex lock;
     std::vector<Alert> alerts GUARDED_BY (lock);
-    std::map<BString, Alert> retired GUARDED_BY (lock); // removed alerts, each kept for its next event
+    std::map<BString, Alert> retired GUARDED_BY (lock); // removed, but not reported yet
     std::set<BString> dismissedForSession GUARDED_BY (lock);
     std::vector<Event> events GUARDED_BY (lock); // not delivered yet
 

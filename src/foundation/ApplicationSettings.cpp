@@ -16,7 +16,7 @@ using Section = ApplicationSettings::Section;
 
 static constinit Singleton<ApplicationSettings> theSettings{ "ApplicationSettings" };
 
-// The text in a form that the file can hold as a key or a section name.
+// Returns the text in a form that the file can hold as a key or a section name.
 static BString toKey (const BString& text)
 {
     std::string key (text.trim().view());

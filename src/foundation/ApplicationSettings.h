@@ -25,8 +25,8 @@ class BStringList;
 //     if (section->getBool ("Enabled", true)) ...
 //
 // Any text can be a key or the name of a section, also the name of a person or a file. Characters that the
-// file can't hold there are replaced by '_', for reading as well as for writing. Blanks at the ends are
-// ignored.
+// file can't hold in a key or in such a name are replaced by '_', also when a setting is read. Blanks at the
+// ends are ignored.
 //
 // Code that may run after the store has been deleted must call getExisting() first, and use its defaults if
 // the result is null.

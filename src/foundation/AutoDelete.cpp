@@ -18,7 +18,7 @@ struct Registry
     bool deleting GUARDED_BY (lock) = false;
 };
 
-// Never destroyed, because objects may be deleted after the static ones.
+// Never destroyed, because objects may be deleted after the static objects have been destroyed.
 Registry& registry()
 {
     static auto& theRegistry = *new Registry;

@@ -157,8 +157,8 @@ bool BIniFile::loadFile()
     return false;
 }
 
-// These lines are comments, so that other programs can read the file too. Files from other programs and
-// people have neither.
+// These lines are comments, so that other programs can read the file too. Files that were written by other
+// programs or by hand don't have them.
 static constexpr const char* firstLine = "; Complete with the last line \"; End\"";
 static constexpr const char* lastLine = "; End";
 
@@ -282,7 +282,7 @@ static bool forEachLine (const Sections& sections, const BString& excludedSectio
     return true;
 }
 
-// The comment in the form in which it stands before the first section.
+// Returns the comment in the form in which it stands before the first section.
 static BString asHeader (const BString& comment)
 {
     const bool isEnded = comment.isEmpty() || comment.endsWith ("\n") || comment.endsWith ("\r");

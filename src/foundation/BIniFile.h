@@ -76,9 +76,9 @@ public:
     bool isXml = false;
     bool isJson = false;
 
-    // Each of these replaces everything that the object holds, even if it fails. Files that `save` has
-    // written show whether they are complete. If a file isn't, what could be read stays in the object, and
-    // the result is false.
+    // Each of these replaces everything that the object holds, even if it fails. If a part of the file is
+    // missing, the result is false, and the object holds what could be read. `save` marks the end of each
+    // file, so that a missing end is noticed.
     bool loadFile();
     bool parseFile (std::string_view bytes);
     bool parseLines (const BStringList& lines);
@@ -90,8 +90,8 @@ public:
 
     bool write (BOutputStream& stream) const;
 
-    // The text as lines, without the section `excludedSection`, whose case is ignored. Signatures of projects
-    // are made over these lines.
+    // Replaces `lines` by the lines of the text, without the section `excludedSection`. Upper and lower case
+    // don't matter in that name. Signatures of projects are made over these lines.
     void toLines (BStringList& lines, const BString& excludedSection = {}) const;
 
     void getSectionNames (BStringList& names) const;

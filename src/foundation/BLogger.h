@@ -52,7 +52,7 @@ public:
 
     void onMessage (int level, const BString& text) override;
 
-    // These write to the file whatever the level limit.
+    // These write to the file, whatever `levelLimit` is.
     [[gnu::format (printf, 2, 3)]] void printf (const char* pattern, ...);
 
     void writeLine (const BString& text);

@@ -64,7 +64,7 @@ private:
     const int growBy;
 };
 
-// Check the result of close(), because a full disk may show only when the file is closed.
+// Writes to a file. Check the result of close(), because the system may report a full disk only then.
 class BFileOutputStream : public BOutputStream
 {
 public:

@@ -42,7 +42,7 @@ int boundedLength (const char* text, int maxLength)
     return static_cast<int> (strnlen (text, static_cast<size_t> (std::min (maxLength, maxCapacity))));
 }
 
-// Every surrogate is taken for the first one of a pair. One at the end of the text is left out.
+// Takes every surrogate for the first one of a pair. Leaves out a surrogate at the end of the text.
 template <typename Sink>
 void eachCodePoint (const char16_t* units, int count, Sink&& sink)
 {
@@ -106,7 +106,7 @@ unsigned put (uint32_t codePoint, uint32_t* out)
     return 1;
 }
 
-// Both passes read the same input, so the counted bytes are those that are written.
+// Counts the bytes first, so that memory is allocated only once.
 template <typename Unit>
 std::string encode (const Unit* units, int count)
 {
@@ -257,7 +257,7 @@ const uint32_t* BString::toUtf32() const
     return isEmpty() ? &empty : converted<uint32_t> (&Conversions::utf32);
 }
 
-// Ends a change in place, which only the single user of the buffer may make.
+// Call this after a change in place. Such a change is allowed only while no other text shares the buffer.
 void BString::setLength (int length) noexcept
 {
     buffer->length = length;

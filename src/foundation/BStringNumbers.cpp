@@ -219,7 +219,7 @@ int BString::scanInt (int* out, int start, bool allowHex) const
     {
         from.p += 2;
         base = 16;
-        if (from.p - sign == 2) // no sign yet
+        if (from.p - sign == 2) // there was no sign before "0x"
         {
             number.negative = from.take ('-');
             if (! number.negative)

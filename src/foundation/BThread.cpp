@@ -156,7 +156,8 @@ void BThread::stop()
         return;
 
     Lock hold (shared->lock);
-    const auto last = shared->unwantedRuns; // later runs were started on purpose
+    // Wait only for runs up to this one, because later runs were started on purpose.
+    const auto last = shared->unwantedRuns;
     waitForEnd (shared->changed, hold, "thread '" + shared->name + "'",
                 [&] { return ! shared->hasThread || shared->endedRuns >= last; });
 }

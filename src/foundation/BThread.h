@@ -50,7 +50,7 @@ public:
     void wake();
 
     // Asks the thread to stop and waits until it has, however long that takes. Doesn't wait for a run that is
-    // started after this request. On the thread itself, it only asks.
+    // started after this request. On the thread itself, this only asks it to stop.
     void stop();
 
     // Like stop(), but also deletes the object. Can be called on any thread. On the object's own thread, the

@@ -45,9 +45,10 @@ public:
     std::atomic<int> firstDelay{ -1 }; // from every start to the first call; -1: the interval
     std::atomic<int> interval;
     std::atomic<bool> repeat;
-    std::atomic<bool> autoDelete;      // Not used yet.
-    std::atomic<bool> catchUp{ true }; // true: late calls follow at once; false: each period starts anew
-    BString name;                      // for messages; read by start()
+    std::atomic<bool> autoDelete; // Not used yet.
+    // Whether missed calls are made at once. Otherwise each period begins with the last call.
+    std::atomic<bool> catchUp{ true };
+    BString name; // for messages; read by start()
 
     void start();
 

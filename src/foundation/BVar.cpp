@@ -45,7 +45,7 @@ BVar& BVar::operator= (BVar&& other) noexcept
 {
     if (this != &other)
     {
-        const auto old = std::move (compound); // destroyed last, for the same reason
+        const auto old = std::move (compound); // destroyed last, because `other` may be a part of it
         type = std::exchange (other.type, Unset);
         integer = other.integer;
         str = std::move (other.str);

@@ -54,7 +54,7 @@ public:
     BXmlElement* addChildWithText (const BString& child, const BString& text);
     BString getChildText (const BString& child) const;
 
-    // A child `list` that holds several such children `item`. getChildrenText returns their number, or -1 if
+    // A child `list` that has a child `item` for each text. getChildrenText returns their number, or -1 if
     // there is no such list.
     void addChildrenWithText (const BString& list, const BString& item, const BStringList& texts);
     int getChildrenText (const BString& list, const BString& item, BStringList* texts) const;

@@ -16,8 +16,8 @@ int64_t longMillisecondsSinceStart();
 
 using platform::steadyMicroseconds;
 
-// The time since the first call of this function, in units of which `unitsPerSecond` make a second
-// (1,000,000: microseconds).
+// The time since the first call of this function. `unitsPerSecond` chooses the unit, for example 1,000,000
+// for microseconds.
 uint64_t highResolutionTime (uint64_t unitsPerSecond);
 
 } // namespace Tarv

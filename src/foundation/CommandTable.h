@@ -25,7 +25,7 @@ struct CommandCall
     // Logs an error, with the usage in the line below. In `text`, "%s" stands for the command as typed.
     void reportMistake (const BString& text) const;
 
-    // Does so with the command's own text. Call this if a value is empty or can't be used.
+    // Logs the error with the text `missing`. Call this if a value is empty or can't be used.
     void reportMissing() const { reportMistake (missing); }
 };
 

@@ -20,8 +20,8 @@ void logWarning (const BString& text);
 void logInfo (const BString& text);
 void logDebug (const BString& text);
 
-// For developers. If there are no receivers, the text goes to standard error. Otherwise only level 2 counts,
-// which means an error here: receivers get it as a message of level 1.
+// For developers. Here, level 2 means an error. If there are receivers, they get errors as messages of level
+// 1, and other texts are dropped. Without receivers, all texts go to standard error.
 void debugOutput (int level, const char* text);
 [[gnu::format (printf, 2, 3)]] void debugPrintf (int level, const char* pattern, ...);
 void debugPrintf (int level, const BString& text);

@@ -105,7 +105,8 @@ BString makeTempFileName (const BString& pattern)
         if (const auto given = fileExtension (pattern); ! given.isEmpty())
             extension = given;
     }
-    if (! folder.isEmpty()) // without a folder, the file is beside that of `pattern`, which has none either
+    // If `pattern` has no folder, the new path has none either, so that both files are in the current folder.
+    if (! folder.isEmpty())
         folder = withTrailingBackslash (folder);
 
     while (true)

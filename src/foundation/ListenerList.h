@@ -28,7 +28,7 @@ public:
     {
     }
 
-    // Exists while its thread may be inside the listener.
+    // Exists while the thread that created it may be inside the listener.
     class Call
     {
     public:

@@ -192,7 +192,8 @@ int SendQueue::send (Bytes message, const BNetAddress* to)
     return 0;
 }
 
-// The thread "Output" reports this, because senders must not wait for receivers of the log.
+// The thread "Output" logs that a message was refused, because senders must not wait for receivers of the
+// log.
 int SendQueue::refuse (size_t size)
 {
     if (! wasReported && size > shortMessage)

@@ -49,8 +49,8 @@ public:
 
     using Messages = std::deque<Message>;
 
-    // Decides about a new message while older ones are waiting. May replace a waiting message by one of the
-    // same length, unless part of it was already sent.
+    // What happens to a new message while older ones are waiting. A `Rule` decides this. It may replace a
+    // waiting message by one of the same length, unless part of the waiting one was already sent.
     enum class Fate
     {
         waits,
@@ -82,8 +82,8 @@ public:
     // too much is waiting. Any other result is the error that ended the line or lost the message.
     int send (Bytes message, const BNetAddress* to = nullptr);
 
-    // Drops the waiting messages for which `isKept` returns false. It is also called for a message of which
-    // part was already sent.
+    // Drops the waiting messages for which `isKept` returns false. `isKept` is also called for a message of
+    // which part was already sent.
     void drop (bool (*isKept) (const Message&));
 
     // Returns false if something is still waiting after that time.

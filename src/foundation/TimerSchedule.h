@@ -39,7 +39,7 @@ public:
             due = now;
     }
 
-    // Later calls of `start` come from the listener, or from other threads during its call.
+    // Cancels the schedule, so that callEnds() sees whether the timer was started again during the call.
     void callBegins (int64_t now)
     {
         calledFor = due;

@@ -16,7 +16,7 @@ int utf8Encode (uint32_t codePoint, char* out);
 // of its sequence gives its own value, which makes Latin-1 readable.
 int utf8Decode (const uint8_t* p, int available, uint32_t* codePoint);
 
-// For names from outside. Returns valid UTF-8 for any input, which ends at a NUL byte or after `length`
+// For names from outside. Returns valid UTF-8 for any input. The input ends at a NUL byte or after `length`
 // bytes. Characters that would break a line of the log or of a list become "?".
 BString cleanUtf8 (const uint8_t* text, int length);
 BString cleanUtf8 (const BString& text);

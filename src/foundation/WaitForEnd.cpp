@@ -14,7 +14,7 @@ namespace Tarv
 namespace
 {
 
-constexpr auto longest = std::chrono::milliseconds (500); // before this is logged
+constexpr auto longest = std::chrono::milliseconds (500); // a longer wait is logged
 
 struct Awaited
 {
@@ -29,7 +29,7 @@ Awaited& awaited()
     return all;
 }
 
-// Exists while something takes long.
+// Exists during a long wait. Logs the wait, and lists its name for getAwaited.
 class Told
 {
 public:

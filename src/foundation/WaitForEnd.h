@@ -20,8 +20,8 @@ void waitForEnd (Condition& changed, Lock& hold, const BString& name,
 // The same for a condition whose change isn't signalled. It is checked again and again, without a lock.
 void waitForEnd (const BString& name, const std::function<bool()>& hasEnded);
 
-// Names all that the log reports as being waited for; empty if nothing takes long. For the end of the
-// program, which doesn't wait forever.
+// Returns the names of all that threads have been waiting for longer than half a second. The program logs
+// them if its end takes too long.
 BString getAwaited();
 
 } // namespace Tarv

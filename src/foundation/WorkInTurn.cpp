@@ -64,8 +64,8 @@ void WorkInTurn::workThrough (Lock& hold)
         waiting.pop_front();
         if (next.waiter != std::thread::id())
         {
-            // Signalled under the lock, because that thread continues at once and may delete this object when
-            // it is done.
+            // Notify the waiting thread under the lock, because it continues at once, and may delete this
+            // object when its work is done.
             worker = next.waiter;
             turnGiven.notify_all();
             return;

@@ -12,7 +12,8 @@ namespace Tr
 // A MIDI-CI message is a Universal SysEx: F0 7E, device ID, 0D, kind, version, source MUID, destination MUID,
 // the data for this kind, F7. Numbers have 7 bits in each byte, the lowest bits first.
 
-// A MUID identifies a device as long as that runs. It has 28 bits. A stopped device has the MUID 0.
+// A MUID identifies a device from its start until it is stopped. It has 28 bits. A stopped device has the
+// MUID 0.
 constexpr int broadcastMUID = 0x0FFFFFFF, highestMUID = 0x0FFFFEFF;
 
 enum class CIKind : uint8_t
@@ -39,9 +40,9 @@ enum class CIKind : uint8_t
     nak = 0x7F
 };
 
-// The manufacturer and the model of a device. Each byte of these numbers is one byte of the message, with 7
-// bits. The first byte of the message is the highest one in `manufacturer`, and the lowest one in the other
-// numbers.
+// The manufacturer and the model of a device. Each byte of the first four numbers is one byte of the message,
+// with 7 bits. The message contains the highest byte of `manufacturer` first, but the lowest byte of
+// `family`, `model` and `version`.
 struct CIIdentity
 {
     enum Category : uint8_t
@@ -55,7 +56,7 @@ struct CIIdentity
     uint16_t family = 0, model = 0;
     uint32_t version = 0;
     uint8_t category = 0;
-    int maxSysExSize = 0; // that it can receive, in bytes
+    int maxSysExSize = 0; // of messages to the device, in bytes
 
     bool operator== (const CIIdentity&) const = default;
 };

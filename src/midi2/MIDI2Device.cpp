@@ -432,7 +432,7 @@ void MIDI2Device::receive (MIDIAlias* alias, MIDIMessage& message, bool& goOn)
 
     const bool isProxy = now->type == proxy && ! now->areAll;
     const auto translation = now->translation;
-    // The message comes from the instrument of a proxy, or from this system.
+    // Either the instrument of a proxy has sent this message, or this system is sending it.
     if (isFromInput == isProxy)
     {
         if (translation != nullptr

@@ -37,8 +37,9 @@ class MIDICIPropertyExchangeHandler;
 // doesn't speak MIDI-CI itself: programs ask it on the output port, and get answers as if the instrument had
 // sent them.
 //
-// Belongs to MIDI2Factory, and is used inside the factory's work. Only the functions of listeners are called
-// outside. They look at a message or note an event, and leave the rest to that work.
+// Owned by MIDI2Factory. Use it only inside MIDI2Factory::work. Only the inherited listener functions are
+// called outside `work`. They translate messages at once, but only queue MIDI-CI messages and port events for
+// `work`.
 class MIDI2Device final : private MIDIMessageListener,
                           private MidiManagerDeviceControlListener,
                           private MidiDeviceListListener,
@@ -177,7 +178,7 @@ private:
         Type type;
         bool areAll;
         MIDIAlias *input, *output;
-        std::shared_ptr<MIDI2Translation> translation; // null unless it translates
+        std::shared_ptr<MIDI2Translation> translation; // null unless the device translates
     };
 
     void markChanged();

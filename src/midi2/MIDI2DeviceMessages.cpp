@@ -30,7 +30,7 @@ const char* replyText (bool isReply)
     return isReply ? "Reply" : "";
 }
 
-// Devices are recognised by their identity, because MIDI-CI has no better sign for them.
+// Compares only the identities, because MIDI-CI offers no better way to recognise a device.
 bool isSameDevice (const CIIdentity& one, const CIIdentity& other)
 {
     return one == other;

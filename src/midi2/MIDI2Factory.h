@@ -33,8 +33,8 @@ namespace Tr
 // devices with the application master.
 //
 // Devices, records and everything that belongs to them are used only inside `work`, by one thread at a time.
-// So they need no locks. The master's thread waits for its turn. Timers and MIDI threads leave their work
-// there and continue. Call the functions below inside `work`, unless a comment says otherwise.
+// So they need no locks. The master's thread waits for its turn. Timers and MIDI threads only queue their
+// work and continue. Call the functions below inside `work`, unless a comment says otherwise.
 class MIDI2Factory : public Tarv::AutoDelete, public KsMasterListener, private Tarv::BTimer::Listener
 {
 public:
@@ -68,7 +68,8 @@ public:
     void post (int64_t device, MIDIAlias* source, const MIDIMessage& message);
     void wake();
 
-    // Does what `post` and `wake` have queued. Called soon on the timer thread "MIDI-CI", and by tests.
+    // Does what `post` and `wake` have queued. Called on the timer thread "MIDI-CI" soon after them, and by
+    // tests.
     void processPending();
 
     // Calls the function inside `work`, if the device still exists.

@@ -6,8 +6,8 @@
 namespace Tr
 {
 
-// Ends the MIDI 2.0 devices while the ports are still open, because the devices send a last message. They are
-// no port family.
+// Ends the MIDI 2.0 devices while the ports are still open, because the devices send a last message. Adds no
+// port family to the MIDI manager.
 class MIDI2_MMInit : public MidiManagerInitializer
 {
 public:

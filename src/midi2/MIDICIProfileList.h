@@ -72,7 +72,7 @@ public:
     static uint32_t maskOf (int channel); // 0 if there is no such channel
 
     const MIDICIProfileId id;
-    std::optional<int64_t> lastReport; // when a reply last named it, by ciTime
+    std::optional<int64_t> lastReport; // when a reply last contained this profile, by ciTime
     Tarv::ListenerList<Listener> listeners;
 
 private:
@@ -127,7 +127,7 @@ public:
     bool isOwn = false;
 
     Tarv::ListenerList<Listener> listeners;
-    static Tarv::ListenerList<Listener>& listenersOfAll(); // called after the above
+    static Tarv::ListenerList<Listener>& listenersOfAll(); // called after `listeners`
 
 private:
     template <typename Call>

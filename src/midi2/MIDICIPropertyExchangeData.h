@@ -39,7 +39,7 @@ public:
     MIDICIPropertyExchangeData& operator= (const MIDICIPropertyExchangeData&) = delete;
 
     Tarv::ListenerList<Listener> listeners;
-    static Tarv::ListenerList<Listener>& listenersOfAll(); // called after the above
+    static Tarv::ListenerList<Listener>& listenersOfAll(); // called after `listeners`
 
     // Set this before the first resource is stored. If it is true, resources that a new "ResourceList"
     // doesn't name are removed.

@@ -21,8 +21,8 @@ struct PropertyChunk
 
     void write (CIWriter& message) const;
 
-    // Returns null, or a text that says what is missing in the message. readRequestId works with every
-    // message.
+    // Returns null, or a text that says what is missing in the message. Even then, readRequestId returns the
+    // id.
     const char* read (const CIReader& message);
 
     static int readRequestId (const CIReader& message) { return message.byteAt (CIReader::headerSize); }

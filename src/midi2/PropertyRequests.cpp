@@ -126,8 +126,8 @@ const BString& PropertyRequests::deviceName() const
     return device.getName();
 }
 
-// Requests to a peer are sent in the order of their places. So a new request gets a place behind all others
-// for the same peer.
+// Requests to a peer are sent in the order in which they stand in `requests`. So a new request gets a place
+// behind all others for the same peer.
 Request& PropertyRequests::allocateRequest (Role role, int muid)
 {
     Request* free = nullptr;

@@ -101,8 +101,8 @@ public:
 
         virtual void requestFailed (Role, int /*status*/, const Tarv::BString& /*message*/, Request&) {}
 
-        // `reason`: 1 is sending as initiator, 2 sending as responder, 3 receiving as responder, and 4
-        // receiving as initiator.
+        // `reason` says what took too long: 1 is sending as initiator, 2 sending as responder, 3 receiving as
+        // responder, and 4 receiving as initiator.
         virtual void requestTimedOut (Role, int /*reason*/, Request&) {}
     };
 

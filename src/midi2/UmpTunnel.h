@@ -5,8 +5,8 @@
 #include <span>
 
 // Carries a Universal MIDI Packet through a port that supports only MIDI 1.0, in a SysEx message with the
-// manufacturer ID 7D. Each word of the packet takes five bytes: the highest bits of its four bytes, then the
-// other 7 bits of each. The first byte of all also contains the number of words.
+// manufacturer ID 7D. Each word of the packet takes five bytes: one with the highest bits of the word's four
+// bytes, then the other 7 bits of each. The very first of these bytes also contains the number of words.
 namespace Tr::umpTunnel
 {
 

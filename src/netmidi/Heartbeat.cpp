@@ -6,8 +6,9 @@ namespace
 {
 
 // In seconds. TCP sends lost data again after 0.2, 0.6 and 1.4 seconds, so after an interruption of less than
-// a second the next packet may arrive that late. That isn't a silence. Nor is it one if this computer itself
-// was suspended, because the answer had no time to arrive.
+// a second the next packet may arrive that late. Such a pause doesn't count as a silence. A peer also counts
+// as silent only if it has had `timeToAnswer` to answer a ping. Otherwise all peers would be silent after
+// this computer was suspended.
 constexpr double shortestSilence = 1.75, timeToAnswer = 0.75;
 
 } // namespace

@@ -152,8 +152,8 @@ void NetMIDIDeviceBase::introduce (const BString& displayName, const BString& in
 
 // --- Settings -----------------------------------------------------------------------------------------
 
-// The address that the user gave is saved separately. So it is left out here if the peer is only called or
-// connected there.
+// If the user added the device, this leaves out the address that discovery doesn't report, unless it is the
+// only one. The address that the user gave is saved separately.
 BString NetMIDIDeviceBase::getSavedAddress() const
 {
     const Lock hold (lock);
@@ -179,8 +179,8 @@ bool NetMIDIDeviceBase::saveProperties (Tarv::BVar& object) const
     object.setMemberString ("IP", address);
     if (const auto added = userAddress.toIPString (defaultPort()); added != address)
         add ("AddedIP", added);
-    // The list of wanted devices contains this name too. If the two differed, this one would count as given
-    // by the user.
+    // This must be the same name as in the list of wanted devices. Otherwise it would count as a name that
+    // the user has given.
     if (const auto name = Peers::instance()->getName (peer); name != remote.name)
         add ("DisplayName", name);
     add ("InstanceId", remote.instanceId);

@@ -110,7 +110,8 @@ void NetMIDIFactoryBase::start()
     if (isStarted())
         return;
     if (! hasSettings
-        && KsMasterBase::phase() >= KsMasterBase::settingsRead) // created after they had been read
+        // This family was created after the settings had been read.
+        && KsMasterBase::phase() >= KsMasterBase::settingsRead)
         settingsLoading (*Tarv::ApplicationSettings::getInstance());
 
     BNetWatcher::getInstance()->addListener (this);
@@ -180,7 +181,8 @@ void NetMIDIFactoryBase::addressesChanged (const Tarv::BList<Tarv::BNetAddress>&
         start();
 }
 
-// Commands may have connected devices before it was known which of them get virtual ports.
+// Also updates the virtual ports for devices that commands have connected before. Only now is it known which
+// of these devices get such ports.
 void NetMIDIFactoryBase::startupDone()
 {
     if (enabled)

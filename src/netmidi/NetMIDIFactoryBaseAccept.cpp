@@ -124,7 +124,8 @@ void NetMIDIFactoryBase::onAlertAction (const BString&, const BString& action)
             device->endByUser();
     }
 
-    // The alert may have been another family's, and this family may have waited for its turn to ask.
+    // This is also done after an answer to another family's alert, because this family may have waited for
+    // its turn to ask.
     if (isStarted())
         alertCheckTimer.start();
 }

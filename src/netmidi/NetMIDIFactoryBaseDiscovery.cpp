@@ -131,8 +131,8 @@ PeerKey NetMIDIFactoryBase::findPeer (const NetMIDIDeviceIdentity& remote, std::
     return Peers::instance()->find (name, remote.instanceId, remote.getPlaces(), others, hasEndpoints);
 }
 
-// A peer that is connected or wanted keeps its identity. The friend may already have a device, which is
-// absent at its old address.
+// Peers that are connected or wanted keep their identity. If a peer turns out to be a friend, that friend may
+// already have a device, which is absent at its old address. Then that device is used.
 void NetMIDIFactoryBase::identifyAgain()
 {
     if (hasEndpoints)
@@ -202,8 +202,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findReported (bool isPresent,
             findDevice ([&] (const auto& device) { return isNamed (device) && isAtAddress (device); }))
         return known;
 
-    // While discovery reports another address for the peer of a session, the session keeps the one that it
-    // uses. Another device may have that address by then.
+    // A connected peer that uses this address may have a new name. But if discovery doesn't report the
+    // address for that peer, another device may have it by now.
     const auto playsThere = [&] (const NetMIDIDeviceBase& device)
     {
         const Lock own (device.lock);
@@ -277,7 +277,7 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::updateDiscoveredDevice (bool isPr
             if (first != nullptr && isUnclear (*first, remote))
                 return nullptr;
 
-            // A peer with another name answers at its address now.
+            // If another device was known at this address, the reported peer has taken its place.
             displaced = findDevice (
                 [&] (const auto& other)
                 {

@@ -124,9 +124,9 @@ void NetMIDIFactoryBase::forgetOthers (const Devices& known, const Devices& want
     }
 }
 
-// The settings contain the name that the peer reports. If the device at this address has that name already,
-// or is connected and has reported its name, it keeps its name on this computer, for example "SQ 2", and so
-// its port.
+// The settings contain the name that the peer reports. A device that already has this name isn't renamed, and
+// neither is a connected one whose peer has reported its name. So the device keeps its name on this computer,
+// for example "SQ 2", and its port.
 NetMIDIFactoryBase::Device NetMIDIFactoryBase::addSavedDevice (const BNetAddress& address,
                                                                const BString& name,
                                                                const BString& displayName)

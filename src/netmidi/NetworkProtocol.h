@@ -18,12 +18,13 @@ struct NetworkProtocol
 };
 
 // All protocols, in the order in which the windows list them. If a peer is connected over several, the first
-// of them plays.
+// of these carries the MIDI of the peer's virtual port.
 inline constexpr NetworkProtocol networkProtocols[] = {
     { NetworkProtocol::own, "Tarv Network MIDI" },
     { NetworkProtocol::midi2, "Network MIDI 2.0" },
     { NetworkProtocol::rtpMidi, "RTP-MIDI" },
-    { NetworkProtocol::mixers, "Allen & Heath TCP-MIDI", false }, // No other one offers the same of a mixer.
+    // Can't be preferred, because what a mixer offers here isn't available over its other protocols.
+    { NetworkProtocol::mixers, "Allen & Heath TCP-MIDI", false },
 };
 
 // Returns null if no protocol has this id.

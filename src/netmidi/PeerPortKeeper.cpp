@@ -356,7 +356,7 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
 {
     const auto example = makeExampleName();
     if (port.isAwaited && port.example != example && ! proposedName.isEmpty())
-        // The user has changed the prefix or suffix of such names.
+        // Since the port was named, the user has changed the prefix or suffix of port names.
         port.name.clear();
     port.isAwaited = false;
     if (port.name.isEmpty())
@@ -392,7 +392,7 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
         return true;
     }
 
-    if (key.second.isEmpty()) // stored before any program can see the port
+    if (key.second.isEmpty()) // the name is listed before any program can see the port
     {
         const Lock hold (lock);
         portNames.insert (port.name);

@@ -110,8 +110,8 @@ PeerKey Peers::find (const BString& name, const BString& id, const Places& place
     return PeerKey (found);
 }
 
-// Returns the only friend with this id, because the settings may contain a name that the friend had for a
-// while. Null if cloned computers have the same id.
+// Returns the friend with this id, whatever its name is, because the settings may contain a name that the
+// friend had only for a while. Null if several friends have this id, as cloned computers do.
 std::shared_ptr<PeerKey::Peer> Peers::findOnly (const BString& name, const BString& id,
                                                 const std::vector<PeerKey>& others) const
 {
@@ -135,8 +135,8 @@ static bool isTextFor (const BString& text, const BString& name)
 }
 
 // The peer may have been known by this name before, as another friend. That friend is removed, and the newer
-// one of the two bonds is kept. But if the texts of both keys were made from this name, the two are cloned
-// computers, and each keeps its own bond.
+// one of the two bonds is kept. But if both are known here by this name, with or without a number, they are
+// two cloned computers, and each keeps its own bond.
 void Peers::forgetFormer (const PeerKey& peer, const BString& name, const Places& places)
 {
     const bool hasTextForIt = isTextFor (peer.uniqueName(), name);
@@ -370,7 +370,8 @@ KnownPeer Peers::findKnownPeer (const BString& name, const BString& id) const
         addBond (PeerKey (peer));
     }
     if (isNew && ! id.isEmpty())
-        // Absent friends come first, but the friend may still be seen under its last name.
+        // A friend with the same id may be this peer under its last name. Absent friends come first, but the
+        // peer may still be seen under that name.
         for (const bool isHere : { false, true })
             std::for_each (remembered.rbegin(), remembered.rend(),
                            [&] (const PeerKey& key) REQUIRES (lock)

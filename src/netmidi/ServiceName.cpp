@@ -18,7 +18,7 @@ static bool isServiceName (std::string_view text)
            && std::ranges::none_of (text, isChanged);
 }
 
-// Returns most names at once, because they need no change, and each invitation compares the names of up to
+// A name that needs no change is returned at once, because each invitation compares the names of up to
 // hundreds of strangers.
 Tarv::BString toServiceName (const Tarv::BString& name)
 {

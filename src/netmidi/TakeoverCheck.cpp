@@ -5,7 +5,8 @@
 namespace Tr
 {
 
-// Answers are counted instead of timed, because on a cable they may arrive in the same millisecond.
+// Compares the number of answers instead of their times, because on a cable an answer may arrive in the same
+// millisecond as the question was sent.
 TakeoverVerdict TakeoverCheck::judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
                               const Tarv::BNetAddress& place)
 {
@@ -18,8 +19,8 @@ TakeoverVerdict TakeoverCheck::judge (int64_t now, int64_t answers, bool isSure,
         lastClaimed = now;
 
         // Some newcomers call only every few seconds. They get the result of an answer that has arrived since
-        // their last call. But a newcomer that is sure may be the peer itself, which has moved since that
-        // answer, so the answer is valid for a shorter time.
+        // their last call. But if `isSure` is set, the newcomer may be the peer itself, which has moved since
+        // that answer. So the answer is valid for a shorter time.
         const bool isHeard = answers != answersBefore;
         const bool isOver = answered ? now - *answered > answerHolds
                                      : isHeard && now - lastAsked > (isSure ? answerHolds : slowestCaller);

@@ -29,8 +29,9 @@ struct DesktopChange
     bool monitors = false, colours = false;
 };
 
-// Stores both and returns what has changed. The monitors may have any origin. If none is primary, the first
-// one becomes primary.
+// Stores the monitors and whether the desktop is dark. Returns what has changed. If no monitor is primary,
+// the first one becomes primary. Positions may count from any point. They are stored relative to the primary
+// monitor.
 DesktopChange storeDesktop (std::vector<Monitor> monitors, bool dark);
 
 } // namespace platform

@@ -14,8 +14,8 @@ namespace platform
 class DesktopWatcher
 {
 public:
-    // Waits up to 300 ms for the desktop's answer. A later answer still counts. The function is called on the
-    // message thread after each later change.
+    // Waits up to 300 ms until the desktop reports its colours. If they are reported later, that counts as a
+    // change. `changed` is called on the message thread after each change.
     explicit DesktopWatcher (std::function<void (DesktopChange)> changed);
     ~DesktopWatcher();
 

@@ -17,9 +17,9 @@ namespace platform
 // Whether there is a display that accepts this program.
 bool hasDisplay();
 
-// The function is called, on any thread, when the connection to the display is lost. Then the program can end
-// in order. Without this, the process would end at once. Call this on the message thread, once windows are
-// possible.
+// Has `displayLost` called, on any thread, when the connection to the display is lost, so that the program
+// can end in order. Otherwise the process would end at once. Call this on the message thread, after JUCE has
+// connected to the display.
 void outliveDisplay (std::function<void()> displayLost);
 
 // While it exists, events that JUCE 7 has already read are handled soon. JUCE 7 reads events while it waits

@@ -12,9 +12,9 @@
 // has its own responder and browser, so it needs no daemon.
 //
 // All receivers are called on the thread "mDNS", one at a time. They must only store what they get, because
-// that thread has to answer other computers within milliseconds. A destructor here waits until a running call
-// of the object's receiver has returned, except on that thread. So hold no lock there that the receiver
-// takes.
+// that thread has to answer other computers within milliseconds. When you destroy one of these objects on
+// another thread, the destructor waits until a running call of the receiver has returned. So don't hold a
+// lock that the receiver takes.
 namespace platform
 {
 
@@ -44,7 +44,7 @@ struct LocalService
 class ServiceSearch
 {
 public:
-    // Gets all services that can be used now, except for those of this program. The latest one is the last.
+    // Gets all services that can be used now, except for those of this program. The newest one is at the end.
     using Receiver = std::function<void (const std::vector<LocalService>&)>;
 
     // The receiver is called after each change.

@@ -27,10 +27,11 @@ struct MidiDevice
 std::vector<MidiDevice> listMidiDevices (bool inputs);
 
 // The function is called on a thread of the platform layer after devices have come or gone. Null removes it.
-// When this returns, no call of the former function is running, except for one that called this.
+// When this returns, no other thread is calling the former function any more.
 void setMidiDevicesChanged (std::function<void()>);
 
-// Whether `name` is one that a JACK server gave the device. The device must be present.
+// Whether a JACK server, or a bridge to one, would give the device this name. Old settings contain such
+// names. The device must be present.
 bool isFormerDeviceName (const std::string& deviceId, const std::string& name);
 
 enum class MidiState
@@ -38,7 +39,7 @@ enum class MidiState
     there,
     // The kernel has no sequencer. So there are no devices, and other programs don't see the virtual ports.
     noSequencer,
-    noRight // The user may not use the sequencer, with the same result.
+    noRight // The user has no access to the sequencer, with the same result.
 };
 
 // Returns the state, which may be up to 2 s old.
@@ -67,7 +68,7 @@ public:
     public:
         virtual void received (const uint8_t* data, size_t length,
                                int64_t time) = 0; // SysEx may be in pieces
-        virtual void dataLost() = 0;              // Something is missing before what comes next.
+        virtual void dataLost() = 0;              // Data was lost after the last call of `received`.
         // The device is gone, and this port can't be used again. Called for sending ports, too.
         virtual void lost() = 0;
         virtual void abandoned() = 0; // The last program has disconnected from this virtual port.
@@ -77,9 +78,9 @@ public:
     };
 
     // Creates a virtual port. Programs that search for instruments find it if `isInstrument` is true.
-    // In ALSA, the two directions with one name are one port. Programs and scripts remember its number. So a
-    // port gets `wantedNumber` (1 to `lastNumber`, 0: any) if that is free, and otherwise a number that no
-    // port wants.
+    // In ALSA, a sending and a receiving port with the same name are one port. Programs and scripts remember
+    // its number. So the port gets `wantedNumber` (1 to `lastNumber`, 0: any) if that is free, and otherwise
+    // a number that no port wants.
     static std::unique_ptr<MidiPort> makeVirtual (Direction, const std::string& name,
                                                   bool isInstrument = false, int wantedNumber = 0);
 
@@ -97,7 +98,7 @@ public:
     MidiPort (const MidiPort&) = delete;
     MidiPort& operator= (const MidiPort&) = delete;
 
-    // When this returns, no call of the former receiver is running, except for one that called this.
+    // When this returns, no other thread is calling the former receiver any more.
     void setReceiver (Receiver*) const;
 
     // Sends one whole message, which is copied. It is sent at `time` (0: now). A JACK server gets it one

@@ -38,7 +38,7 @@ public:
 
     struct MenuItem
     {
-        std::string text; // "-" without inner items is a line
+        std::string text; // "-" without inner items: a separator
         int id = 0;
         bool isEnabled = true, isTicked = false;
         std::vector<MenuItem> items;

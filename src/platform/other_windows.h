@@ -27,16 +27,16 @@ std::vector<WindowId> childWindows (WindowId parent = 0);
 // Unknown fields stay empty. All are empty if the window is gone.
 WindowDescription describeWindow (WindowId window);
 
-// Whether the user has minimised the window. `visible` doesn't tell this, because some desktops keep
-// minimised windows mapped, and unmap windows on other workspaces, which aren't minimised.
+// Whether the user has minimised the window. `visible` doesn't tell this, because on some desktops it is true
+// for minimised windows, and false for windows on other workspaces.
 bool isMinimised (WindowId window);
 
-// Whether the window is minimised to an icon. Desktops that tile their windows also call a tab behind others
-// minimised, but this returns false for such a tab.
+// Whether the window is minimised to an icon. Desktops that tile their windows also report a tab as minimised
+// while another tab covers it. For such a tab, this returns false.
 bool isIcon (WindowId window);
 
-// Restores a top-level window if it is minimised, and brings it to the front. Waits up to 1 s, and returns
-// true if the window is there. That needs a window manager.
+// Restores a top-level window if it is minimised, and brings it to the front. Waits up to 1 s for that.
+// Returns false if the window isn't in front by then, or if there is no window manager.
 bool activateWindow (WindowId window);
 
 // Returns the window with the keyboard focus, which may be inside another one, or 0.
@@ -53,9 +53,9 @@ struct WindowArea
 // Returns the window's area on the screen, in pixels and without its frame. All 0 if the window is gone.
 WindowArea areaOfWindow (WindowId window);
 
-// Sends the window's program the position of the window, as window managers do. This event makes JUCE 7
-// handle earlier ones. It reads events while it waits for an answer of the X server, but handles them only
-// when another one comes.
+// Sends the window's program the position of the window, as window managers do. JUCE 7 reads events while it
+// waits for an answer of the X server, but handles them only when another event comes. Call this to make it
+// handle them.
 void announcePlace (WindowId window);
 
 } // namespace platform

@@ -7,7 +7,7 @@
 #include <vector>
 
 // For each user and home folder, only one instance of the program runs. A later start passes its command line
-// to it.
+// to that instance.
 namespace platform
 {
 
@@ -34,7 +34,7 @@ HandOver handOverCommandLine (const std::vector<std::string>& words,
 // --- In the running program ---------------------------------------------------------------------------
 
 // A later start that waits for its answer. Use it on one thread at a time. If it is destroyed before any
-// answer was sent, the later start runs by itself.
+// answer was sent, the later start continues as if no program were running.
 class SecondStart
 {
 public:
@@ -61,11 +61,12 @@ private:
     std::string unsent;
 };
 
-// From now on, the function is called for every later start, on a thread of the platform layer. It must
-// return false if the command line ends the program. Then it isn't called again. Null also ends the calls,
-// and waits for a running one. From then on, later starts wait until this process has ended, and then run by
-// themselves.
-// Returns false if another program watches already. Call this on one thread only.
+// From now on, `function` is called for every later start, on a thread of the platform layer. It must return
+// false if the command line ends the program. Then it isn't called again. To end the calls at another time,
+// pass null. This waits until a running call has returned. After the last call, later starts wait until this
+// process has ended. Then one of them becomes the running program.
+//
+// Returns false if another process is the running program already. Call this on one thread only.
 bool watchSecondStarts (std::function<bool (std::shared_ptr<SecondStart>)> function);
 
 } // namespace platform

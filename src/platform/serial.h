@@ -69,11 +69,11 @@ public:
     // Stop bits: 0 one, 1 one and a half, 2 two. Bytes pass as they are, without flow control.
     ConfigureResult configure (int baudRate, int dataBits, int parity, int stopBits);
 
-    // Returns false only if the port has this line and refuses the change.
+    // Returns false only if the port has a DTR line and refuses the change.
     bool setDtr (bool on);
 
     // Waits up to 1000 ms for data. Returns the number of bytes, or 0 if none came. Returns -1 on an error,
-    // if the port was unplugged, and at once when it is closed.
+    // or if the port was unplugged. If another thread closes the port, returns -1 at once.
     int read (void* buffer, int size);
 
     // Returns how many bytes the port has taken, 0 if it is full, or -1 on an error. Doesn't wait.

@@ -59,20 +59,20 @@ Socket openSocket (int family, int type, int protocol);
 // Ends every recv, accept, connect or send that waits on the socket in another thread. From then on, recv and
 // recvfrom return 0, and the others fail. What was sent before still goes out. The port stays in use until
 // the last handle is gone.
-// A socket that begins to listen only afterwards accepts connections nevertheless. So check isOpen after
-// listen.
+// If `listen` is called after closeSocket, the socket accepts connections nevertheless. So check isOpen after
+// each call of `listen`.
 void closeSocket (const Socket&);
 
 // Returns a future that is ready when the last handle is gone, and the port is free for the next socket. Call
 // this only if there is a socket.
 std::shared_future<void> whenReleased (const Socket&);
 
-// Connects, and waits for that. Returns 0 or an errno value: ETIMEDOUT after the given time, EBADF if the
-// socket was closed before or meanwhile.
+// Connects, and waits for the result. Returns 0 or an errno value: ETIMEDOUT after the given time, EBADF if
+// the socket was closed before or meanwhile.
 int connectSocket (const Socket&, const sockaddr* address, socklen_t length, int milliseconds);
 
-// After that time, recv, recvfrom and accept fail with an error for which isReceiveTimeout is true. 0: they
-// wait for ever.
+// Sets how long recv, recvfrom and accept wait; 0: for ever. After this time they fail with an error for
+// which isReceiveTimeout is true.
 bool setReceiveTimeout (const Socket&, int milliseconds);
 
 // Whether this errno value only means that nothing came in time, or that a send would have to wait.
@@ -83,8 +83,9 @@ bool isReceiveTimeout (int error);
 // `intervalSeconds`. The sum of these two must not be above the limit.
 bool setKeepAlive (const Socket&, int idleSeconds, int intervalSeconds, int probes, int limitMilliseconds);
 
-// For a connected TCP socket. Lost data is sent again within this time after it was first sent. If the peer
-// doesn't confirm it by then, the connection ends. 0: the system decides, and repeats at growing intervals.
+// For a connected TCP socket. If the peer doesn't confirm data within this time after it was first sent, the
+// connection ends. Lost data is sent again before that. 0: the system decides, and repeats at growing
+// intervals.
 bool setRetransmitLimit (const Socket&, int milliseconds);
 
 // Whether the socket has no pending error, and its connection, if it had one, still exists. Doesn't wait.

@@ -9,18 +9,18 @@ namespace platform
 {
 
 // Makes TCP repeat lost data every 1.2 s until the peer has all of it. By itself, TCP repeats at growing
-// intervals. So after a gap in the network, it would stay silent for as long again. For one connected socket
-// and one thread.
+// intervals. So after an interruption of the network, it could stay silent for as long as the interruption
+// had lasted. For one connected socket and one thread.
 class SteadyRepeats
 {
 public:
     // Call this before each wait for data. Returns how long that wait may last, in ms. If the next call comes
-    // more than 1 s later than that, the connection ends. On a busy computer there is more time.
+    // more than 1 s too late, the connection may end. On a busy computer, the next call has more time.
     int look (const Socket&);
 
 private:
     using Clock = std::chrono::steady_clock;
-    std::optional<Clock::time_point> first; // repeat of what the peer doesn't have yet
+    std::optional<Clock::time_point> first; // when the data that the peer doesn't have yet was first repeated
     Clock::time_point lastLook;
     Clock::duration slowest{};
     bool isStuck = false; // A repeat couldn't leave this computer.

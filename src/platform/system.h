@@ -11,7 +11,7 @@ namespace platform
 {
 
 // Opens a file with a mode of fopen, always binary. Returns null if the file can't be opened, or is a folder.
-// Only its user can read a new file. Mode "wbx" fails if the file exists.
+// A new file can be read only by the user to whom it belongs. Mode "wbx" fails if the file exists.
 //
 // Root may work for another user, with sudo. So a file that root creates in another user's folder belongs to
 // that user.
@@ -30,7 +30,8 @@ bool isFileAt (std::FILE* file, const char* path);
 std::string programPath();
 
 // Returns a folder that exists, and that only this user can enter. The system removes nothing from it while
-// the program runs. Call this each time, because the path changes if another user has taken the place.
+// the program runs. Don't store the path, because it changes if the folder is removed and another user takes
+// its name.
 std::string temporaryFolder();
 
 enum class Folder

@@ -15,8 +15,7 @@ enum class SystemNotice
 };
 
 // The function is called for each notice, one at a time, on the thread "System". It replaces the former one.
-// Null ends the notices. When this returns, no call of the former function is running, except for one that
-// called this.
+// Null ends the notices. When this returns, no other thread is calling the former function any more.
 //
 // Returns false if the system doesn't report changes of serial ports.
 bool setSystemListener (std::function<void (SystemNotice)> function);

@@ -12,7 +12,7 @@ namespace commandRows
 
 using Texts = std::vector<std::string>;
 
-// All commands that switch something on are typed in one line, then all that switch it off in another.
+// The test gives all commands marked `on` in one command line, then all commands marked `off` in another.
 enum class Line
 {
     on,
@@ -47,7 +47,7 @@ inline void addFamily (std::vector<CommandRow>& words, const std::string& prefix
         add ("AddManualIP", Line::on, "Devices", "127.0.0.9", { "127.0.0.9:5004 Desk" });
         add ("Remove", Line::off, "Devices", "!", { "Desk" });
     }
-    // These are for devices that are present.
+    // These leave nothing in the settings, because no device is present.
     for (const char* word : { "AcceptAll", "Connect", "Disconnect", "Remove" })
         words.push_back ({ prefix + word });
 }
@@ -112,7 +112,8 @@ inline std::vector<CommandRow> makeTable (const std::string& project)
     };
     words.insert (words.end(), std::begin (others), std::end (others));
 
-    // These commands need ports or a peer, are done at once, or have an effect only until the program ends.
+    // These commands leave nothing in the settings of the test, because they need ports or a peer, or because
+    // their effect isn't stored.
     std::istringstream rest (
         "addRoute delRoute assignAlias netmidi2ExposeDirectHost netmidi2UnexposeDirectHost addSerialMIDI "
         "delSerialMIDI assignSerialPortAlias setSerialPortBaudrate netAcceptAll netConnectOrAccept "

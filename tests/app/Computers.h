@@ -35,9 +35,9 @@ using tested::program;
 
 using TypedCommands = std::vector<std::string>;
 
-// Runs another program. It sends the messages that it reads, one on each line, and prints those that it
-// receives. An empty line connects it to the virtual ports for `peer`. With a `device` name it is a MIDI
-// device instead, which the hub opens by itself.
+// Plays another program that uses MIDI. Reads messages from the standard input, one on each line, and sends
+// them. Prints those that it receives. An empty line connects it to the virtual ports for `peer`. If `device`
+// isn't empty, it is a MIDI device of this name instead, which the hub opens by itself.
 inline int runInstrument (const std::string& peer, const std::string& device = {})
 {
     const auto isDevice = ! device.empty();
@@ -106,9 +106,9 @@ public:
                             [&]
                             {
                                 enter();
-                                // When a shell ends, the system hangs up on its stopped programs. A new
-                                // session prevents that. It gets the same priority as that of the test: see
-                                // tests/support/prompt.
+                                // When a shell ends, the system sends SIGHUP to the stopped programs of its
+                                // session. So the hub gets a session of its own, with the same priority as
+                                // the test's session (see tests/support/prompt).
                                 std::string session, nice, order;
                                 std::ifstream ("/proc/self/autogroup") >> session >> nice >> order;
                                 setsid();
@@ -200,7 +200,8 @@ private:
     // Moves the calling process to this computer.
     void enter() const
     {
-        // Otherwise setns fails if a sanitizer has a thread of its own. That thread stays where it is.
+        // Without `unshare`, setns would fail if a sanitizer has a thread of its own. That thread doesn't
+        // move.
         if (unshare (CLONE_FS) != 0 || setns (open (mounts.c_str(), O_RDONLY | O_CLOEXEC), CLONE_NEWNS) != 0)
             throw std::runtime_error (mounts);
         const auto folder = home();
@@ -231,7 +232,7 @@ public:
     {
     }
 
-    ~Instrument() { process->finish(); } // a killed one would stop its JACK server for seconds
+    ~Instrument() { process->finish(); } // not killed, because that would stop its JACK server for seconds
 
     Instrument (const Instrument&) = delete;
     Instrument& operator= (const Instrument&) = delete;
@@ -243,7 +244,7 @@ public:
         return hear ("joined", std::chrono::seconds (20));
     }
 
-    void kill() { process->send (SIGKILL); } // only if its JACK server ends too
+    void kill() { process->send (SIGKILL); } // call this only if its JACK server ends too
 
     void play (const std::string& message) { process->writeLine (message); }
 
@@ -280,7 +281,7 @@ public:
 
     const std::string& story() const { return process->output(); } // all that it has received
 
-    std::set<std::string> sounding; // the notes that it has received the beginning of, but not the end
+    std::set<std::string> sounding; // received notes that have begun and not ended
 
 private:
     std::optional<std::string> hearNext (std::chrono::milliseconds longest)
@@ -305,9 +306,9 @@ public:
     }
 };
 
-// Plays a short note until it arrives, because a session may still be starting. What was played before
-// arrives first, which can take long on a busy computer. So each call has a note of its own, and gives up
-// only if nothing comes for 20 s.
+// Repeats a short note until it arrives, because a session may still be starting. Earlier messages arrive
+// first, which can take long on a busy computer. So each call uses another note, and returns false only if
+// nothing at all arrives for 20 s.
 inline bool reaches (Instrument& from, Instrument& to)
 {
     static int calls = 0;
@@ -354,9 +355,9 @@ inline std::string valueBehind (const std::string& output, const std::string& te
 // One of the protocols by which two hubs connect, and the commands for it.
 struct Protocol
 {
-    const char *name, *found; // what the client prints when it finds "host0"
+    const char *name, *found; // `found`: what the client prints when it finds "host0"
     const char* connect;
-    TypedCommands open; // The server can be discovered, and accepts all peers.
+    TypedCommands open; // make the server discoverable and have it accept all peers
     const char* askAgain;
 };
 

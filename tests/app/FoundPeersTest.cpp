@@ -223,8 +223,8 @@ TEST_F (FoundPeers, areSaidToBeWhatIsKnown)
     }
 }
 
-// The peer has called here before, and its user has ended that while this computer was off. This hub doesn't
-// call the peer, so it must not say that a firewall blocks the answer.
+// The peer has called here before, and its user has ended the connection while this computer was off. This
+// hub doesn't call the peer, so it must not say that a firewall blocks the answer.
 TEST_F (FoundPeers, areNotBlamedWhenNobodyAsksThem)
 {
     NetworkHosts hosts (2);

@@ -74,7 +74,7 @@ protected:
         return seen;
     }
 
-    // Waits for longer than something that has just appeared ignores clicks.
+    // Waits until parts of the window that have just appeared take clicks.
     static void rest() { std::this_thread::sleep_for (std::chrono::milliseconds (1200)); }
 
     // Tolerates small differences in colour, because these depend on how much is painted at once.
@@ -181,14 +181,16 @@ TEST_F (Hands, goOnTypingWhenAPeerWantsAPassword)
     const auto box = platform::areaOfWindow (support::findWindowBy ("WM_NAME", title));
     clickReally (box.x + box.width / 2, box.y + 10);
     ASSERT_TRUE (waitFor ([&] { return ! other.hasKeyboard(); }));
-    std::this_thread::sleep_for (std::chrono::milliseconds (100)); // the box is told a little later
+    // The box gets the notice of this a little later.
+    std::this_thread::sleep_for (std::chrono::milliseconds (100));
     for (const auto key : { XK_s, XK_e, XK_c, XK_r, XK_e, XK_t, XK_Return })
         support::pressRealKey (key);
     EXPECT_TRUE (waitFor ([] { return tellsOf ("\"host1\" is connected"); }));
 }
 
-// An alert pushes the list down, and the list moves up again when the alert's peer leaves. If something has
-// just come under the mouse by that, the user hasn't aimed at it.
+// An alert pushes the list down, and the list moves up again when the alert's peer leaves. Either move can
+// bring another button under the mouse. For a moment this button must ignore clicks, because the user hasn't
+// aimed at it.
 TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
 {
     const support::JackServer jack;
@@ -200,7 +202,8 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
     const auto isConnected = [] { return tellsOf ("\"host1\" is connected"); };
     ASSERT_TRUE (waitFor (isConnected));
 
-    // Here is "Connect to IP address...". While an alert is shown, "Disconnect" of the first row is here.
+    // The place of "Connect to IP address...". While an alert is shown, it is the place of "Disconnect" in
+    // the first row.
     const Point aim{ 340, 251 };
 
     for (const bool waits : { false, true })

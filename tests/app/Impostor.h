@@ -48,7 +48,8 @@ struct Trick
     std::string goodbye{};
 };
 
-// Asks a hub's server the question about the bond. The result is empty if the hub has no proof.
+// Sends a question about the bond to a hub's server. Returns the answer, or nothing if the hub can't prove
+// the bond.
 inline ByteVector borrowFromServer (const ByteVector& question, const std::string& lender)
 {
     const Tarv::BNetAddress hub (Tarv::BString (lender), 37000);
@@ -63,7 +64,7 @@ inline ByteVector borrowFromServer (const ByteVector& question, const std::strin
     return answer && answer->proof ? payload : ByteVector();
 }
 
-// Asks a hub's directory the same. Question and answer are whole datagrams.
+// Sends the question to a hub's directory instead. The question and the answer are whole datagrams.
 inline ByteVector borrowFromDirectory (const ByteVector& question, const std::string& lender)
 {
     const Tarv::BNetAddress hub (Tarv::BString (lender), 37000);
@@ -76,7 +77,7 @@ inline ByteVector borrowFromDirectory (const ByteVector& question, const std::st
     return answer;
 }
 
-// Announces itself five times a second, and accepts each caller that sends its password.
+// Announces itself five times a second, and accepts each caller that sends a password.
 inline int answerAs (const std::string& name, const std::string& id, const std::string& broadcastAddress,
                      const Trick& trick = {})
 {

@@ -5,8 +5,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "netmidi/Peers.h"
 
-// Every device in the network can read names, ids and addresses. Here a stranger uses those of a computer
-// that has played here before, whenever that computer is absent.
+// Every device in the network can read names, ids and addresses. In these tests a stranger uses those of a
+// friend while the friend is absent.
 namespace support
 {
 
@@ -25,7 +25,8 @@ inline int answerAsStage()
     return answerAs ("host0", stageId, NetworkHosts::broadcastAddress());
 }
 
-// The stranger knows no secret, so it borrows the proof from "stage", or from "studio" itself.
+// The stranger doesn't know the bond. So it forwards the question of "studio" to "stage", and back to
+// "studio" itself, and passes on their answers.
 inline int answerWithBorrowedProofs()
 {
     return answerAs ("host0", stageId, NetworkHosts::broadcastAddress(),

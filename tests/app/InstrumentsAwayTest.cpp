@@ -41,7 +41,8 @@ struct Pair
     std::optional<Instrument> atHub;
     Tr::HeldNotes onInstrument, onHub;
     bool hasInstrumentHeard = false, hasHubHeard = false;
-    // Whether its protocol repeats what was lost; if not, a wheel can stay where it was at the hub.
+    // Whether its protocol repeats lost messages. If not, the hub may miss the last position of a pitch
+    // wheel, so wheels aren't checked there.
     bool repeatsLostMidi = false;
 
     void hear()

@@ -25,15 +25,15 @@ namespace support
 {
 
 // Hundreds of computers in one process. Each has its own address and name, is discovered by hubs, calls them
-// and accepts their calls. Only the hub that they all know is a real one.
+// and accepts their calls. Only the hub to which they connect is the real program.
 //
 // Each line that the process reads is a command:
 //
 //     show FIRST COUNT    these peers can be discovered from now on
 //     call FIRST COUNT    these connect to the hub; prints "in NAME" for each that is accepted
 //     leave FIRST COUNT   these end their sessions and withdraw their announcements
-//     offer FIRST PORTS   this one has so many MIDI ports, "Port 0" and so on
-//     play FIRST COUNT    this one plays so many notes, each after the previous one has arrived; prints
+//     offer FIRST PORTS   this one offers PORTS sub-ports, "Port 0" and so on
+//     play FIRST COUNT    this one plays COUNT notes, each after the previous one has arrived; prints
 //                         "heard NUMBER MEDIAN LONGEST", with times in ms
 //
 //     invite FIRST COUNT PORT    these connect over Network MIDI 2.0, to this port of the hub
@@ -52,8 +52,8 @@ public:
         return hosts.start (host, [] { return LightPeers (true).run(); });
     }
 
-    // Call this after `start`. Starts further peers on the same computer, which can't be discovered. Their
-    // measurements don't include the work of the others.
+    // Starts further peers on the same computer, in a process of their own, so that their measurements don't
+    // include the work of the others. They can't be discovered. Call this after `start`.
     static std::unique_ptr<HostProcess> startPlayers (NetworkHosts& hosts, int host)
     {
         return hosts.start (host, [] { return LightPeers (false).run(); });

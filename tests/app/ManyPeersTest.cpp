@@ -213,7 +213,8 @@ protected:
         return cost / count;
     }
 
-    // Expects that each of many costs the hub less than `maxTimes` the processor time of each of few.
+    // Expects that one of many peers costs the hub less than `maxTimes` times the processor time of one of
+    // few peers.
     static void compare (const char* what, const Cost& few, const Cost& many, double maxTimes)
     {
         std::printf ("%s: %.1f times the processor time (%.1f and %.1f ms), %.1f times the time (%.0f and "

@@ -10,8 +10,8 @@ namespace support
 
 using Seconds = std::chrono::duration<double>;
 
-// Plays eight notes a second, each held for half a second, and a controller with each. All of them are
-// numbered.
+// Plays eight notes a second, each held for half a second, and a controller message with each. The notes and
+// the controller messages are numbered.
 class Player
 {
 public:
@@ -46,8 +46,8 @@ public:
             instrument.play (message (0x80, i, 64));
     }
 
-    // Call this after `other` has finished. Expects that no note is held. If `isWhole`, all controllers must
-    // have arrived in their order.
+    // Call this after `other` has finished. Expects that no note is held. If `isWhole`, also expects all
+    // controller messages in their order.
     void expectAllOf (const Player& other, bool isWhole)
     {
         EXPECT_TRUE (instrument.hear (message (0x80, other.played - 1, 64), std::chrono::seconds (10)));
@@ -76,7 +76,8 @@ public:
         EXPECT_EQ (notes, expected);
     }
 
-    // Whether the other player's notes have arrived in time for a while after `since`, and still do.
+    // Whether the other player's notes arrive in time now, and have done so for more than 0.2 s since
+    // `since`.
     bool isInTime (double since) const
     {
         return lastInTime - std::max (inTimeSince, since) > 0.2 && now() - lastInTime < 0.5;
@@ -135,8 +136,9 @@ public:
         playUntilInTime (0, 5);
     }
 
-    // Expects that all players hear their partners in time again, and no old notes. Returns the time from the
-    // planned end of the fault until the last player did, in seconds.
+    // Causes the fault and ends it while all play. Expects that then all players hear their partners in time
+    // again, and only a few old notes. Returns the time from the planned end of the fault until the last
+    // player hears its partner again, in seconds.
     double expectBackAfter (const Fault& fault)
     {
         double longest = 0;
@@ -159,9 +161,10 @@ public:
             std::cout << " " << back << " s (" << player.oldNotes << " old notes)";
             EXPECT_LT (back, fault.longestReturn) << fault.name << ", " << fault.duration << " s";
             longest = std::max (longest, duration - fault.duration + back);
-            // A short pause loses nothing, so its notes arrive late, and a busy computer makes it longer.
-            // What was played in a long pause may arrive in pieces. Then those notes begin that are held at
-            // the end of the first piece.
+            // After a short fault, all its notes arrive late. Their number grows with its real duration,
+            // which is longer on a busy computer. After a long fault, the program begins only notes that are
+            // still held: see MidiInputBase::catchUp. But the messages may arrive in several pieces. Then the
+            // notes that are held at the end of the first piece begin too.
             EXPECT_LE (player.oldNotes,
                        fault.duration > 3 ? Player::held : 10 + 8 * std::min (duration + back, 1.75))
                 << fault.name << ", " << fault.duration << " s";
@@ -170,7 +173,8 @@ public:
         return longest;
     }
 
-    // Controllers get lost only with a session. `isWhole`: none may be missing.
+    // `isWhole`: expect all controller messages. Set it to false if a session has ended, because some are
+    // lost then.
     void end (bool isWhole = true)
     {
         for (auto& player : players)

@@ -17,7 +17,7 @@
 #include <string>
 #include <thread>
 #include <vector>
-// Last, for the reason given in it.
+// Last, because this header includes others that define macros with common names.
 #include "support/OtherProgram.h"
 
 // The program itself on a desktop, and peers that come and go. If you include this file, link Xtst.
@@ -120,8 +120,8 @@ protected:
             }));
     }
 
-    // Minimises a window as the button in its frame does. Repeats that, because a window that has just
-    // appeared may still be on its way to the front.
+    // Minimises a window as the button in its frame does. Repeats that, because the window manager may still
+    // be raising a window that has just appeared.
     static void minimise (WindowId target)
     {
         const platform::Desktop desktop;

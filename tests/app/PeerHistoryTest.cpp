@@ -23,7 +23,7 @@ struct Look
 class OnePeer
 {
 public:
-    // The event of the last look.
+    // Connection::event after the last look.
     int64_t event = 0;
     PeerHistory history;
 
@@ -65,7 +65,7 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
         { 23000, Peer::isConnected, Peer::isConnected, forNothing },
     });
 
-    // The device knows what silence means.
+    // The device reports what its peer's silence means.
     for (const auto meaning : { Peer::isUnanswered, Peer::maybeAsksItsUser, Peer::mustLetUsIn })
     {
         OnePeer other;

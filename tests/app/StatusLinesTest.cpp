@@ -145,7 +145,7 @@ TEST (StatusLines, tellOfEachSubjectAlone)
     ASSERT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
     EXPECT_EQ (makeStatusLines (facts)[1].text, R"("stage" is connected.)");
 
-    // The second session of two peers that have added each other has none either.
+    // If two peers have added each other, their second session has no line either.
     facts.connections[0].state = Peer::isUnanswered;
     EXPECT_EQ (makeStatusLines (facts).size(), expected.size() + 1);
 

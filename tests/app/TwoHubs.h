@@ -109,7 +109,7 @@ protected:
         EXPECT_TRUE (atServer->hear (dump, std::chrono::seconds (20)));
     }
 
-    //--- What happens to it
+    //--- Faults of the session
 
     // Begins a note at both ends.
     void holdNote()
@@ -126,8 +126,8 @@ protected:
         return player.hear ("80 3C 40", longest);
     }
 
-    // Pulls the client's cable while a note is held and nothing else is played. The note ends soon. It takes
-    // much longer until both sides know that the session has ended.
+    // Pulls the client's cable while a note is held and nothing else is played. The note ends soon. Both
+    // sides end the session much later.
     void pullCable()
     {
         constexpr std::chrono::seconds longestNote{ 8 };
@@ -140,8 +140,8 @@ protected:
         expectBack ("cable", std::chrono::steady_clock::now());
     }
 
-    // Kills the program together with its JACK server, because a killed client can leave that in an endless
-    // loop. Then starts both again.
+    // Kills the program together with its JACK server, because a killed client can leave the server in an
+    // endless loop. Then starts both again.
     void killAndStart (int number, std::chrono::seconds pause)
     {
         auto& hub = number == 0 ? serving : connecting;

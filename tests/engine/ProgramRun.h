@@ -20,8 +20,8 @@
 namespace Tr
 {
 
-// One run of the program, with only the serial ports of the test. It ends properly. The next run knows about
-// it only from the settings file.
+// One run of the program, with only the serial ports of the test. The destructor ends the program properly
+// and deletes all singletons, so that the next run knows only what is in the settings file.
 class ProgramRun
 {
 public:

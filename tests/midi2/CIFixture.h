@@ -106,15 +106,15 @@ protected:
         return wire (ask ([&] { return asked.info.getMUID(); }));
     }
 
-    // Returns the Discovery of a remote device with this MUID. `size` is the longest SysEx that it can
-    // receive.
+    // Returns the Discovery message of a remote device with this MUID. `size` is the longest SysEx that it
+    // can receive.
     static std::string discovery (const std::string& muid = "6F1B2F05", const std::string& size = "00080000")
     {
         return "F07E7F0D7001" + muid + "7F7F7F7F" + "000102" + "0100" + "0200" + "03000000" + "0C" + size
                + "F7";
     }
 
-    // Returns the next message of that kind.
+    // Returns the next message whose type in MIDI-CI is `kind`, such as "71". Skips all others.
     static std::string next (support::EventQueue& events, const std::string& kind)
     {
         for (;;)

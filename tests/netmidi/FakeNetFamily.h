@@ -140,8 +140,8 @@ public:
 
     int64_t now() const override { return time; }
 
-    // Reports a peer as discovery does: "Name", "1.2.3.4:5", "id". The device exists as long as it is in the
-    // family.
+    // Reports a peer as discovery does: "Name", "1.2.3.4:5", "id". The result is valid as long as the device
+    // is in the family.
     FakeNetDevice& report (bool isPresent, const char* name, const char* address, const char* instanceId = "",
                            const char* localName = "")
     {
@@ -295,7 +295,7 @@ public:
     }
 };
 
-// A running program without other ports, and its settings.
+// A running MIDI manager without any ports, and the program's settings.
 class NetFixture : public testing::Test
 {
 protected:

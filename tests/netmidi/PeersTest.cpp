@@ -246,7 +246,7 @@ TEST (Peers, keepTheirNamesWhateverOthersSay)
     EXPECT_EQ (peers.getName (laptop), "Laptop");
 }
 
-// A copied computer has the name that this one had at first.
+// "Stage" was called "Laptop" at first, and a copy of its computer still has that name.
 TEST (Peers, areKnownByTheirNamesBeforeThoseThatTheyHad)
 {
     Peers peers;

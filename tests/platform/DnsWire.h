@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 #include <memory>
 
-// Some computers with multicast DNS on one network, and packets made by hand.
+// Simulates computers with multicast DNS on one network. Also has functions that create packets and records.
 namespace dns_wire
 {
 
@@ -75,13 +75,13 @@ struct Computer
     Address address;
     uint32_t link = 1;
     std::vector<LocalService> services;
-    std::vector<std::string> found; // all services that its search has reported last
+    std::vector<std::string> found; // the services in the last report of its search
     int reports = 0;
     std::vector<std::string> names; // names of its services, one for each announcement
     std::vector<std::vector<LocalHostAddress>> lookedUp;
 };
 
-// Some computers on one network. Time passes only when the test moves it.
+// Some computers on one network. Time passes only while `run` is called.
 class DnsWire : public testing::Test
 {
 protected:

@@ -106,8 +106,8 @@ inline bool play (const std::string& peer, const ByteVector& bytes)
     return alias != nullptr && MidiManager::instance()->sendToAlias (alias, message);
 }
 
-// A running hub in a program without other ports. Its server and its directory use free network ports on the
-// loopback interface.
+// A running hub. Its only ports are virtual ones and those of its peers. Its server and its directory use
+// free network ports on the loopback interface.
 class HubFixture : public NetFixture
 {
 protected:

@@ -37,7 +37,8 @@ public:
     uint16_t port = 0;
 };
 
-// A hub that knows such a server, "Studio". It refuses clients until `studio.open()` is called.
+// A hub that has discovered the RawServer "Studio". This server refuses clients until `studio.open()` is
+// called.
 class OutgoingConnections : public HubFixture
 {
 protected:

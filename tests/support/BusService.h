@@ -14,8 +14,8 @@ struct DBusMessage;
 namespace support
 {
 
-// A message bus of the test's own with one service on it, which the test plays. The test, and programs that
-// start while this object lives, find this bus in place of the real one.
+// A D-Bus message bus for the test, with one service, whose replies come from the test. While this object
+// lives, the test and the programs that it starts use this bus instead of the real one.
 class BusService
 {
 public:
@@ -43,7 +43,7 @@ private:
     std::thread thread;
 };
 
-// Plays the part of the system that sends the computer to sleep.
+// Plays the part of the system service that sends the computer to sleep.
 class LoginService
 {
 public:

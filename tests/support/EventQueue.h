@@ -32,7 +32,7 @@ public:
         return first;
     }
 
-    // Takes the events up to `last`. If the timeout ends this, the last element is "nothing came".
+    // Takes the events up to `last`. After a timeout, the last element is "nothing came".
     std::vector<std::string> takeUntil (const std::string& last)
     {
         std::vector<std::string> taken;

@@ -9,8 +9,8 @@
 #include <vector>
 
 // Windows in tests: a display of the test's own, mouse clicks, and pictures of what is shown. If one file of
-// a test program includes this header, JUCE runs in all tests of the program. Its main thread is the message
-// thread.
+// a test program includes this header, JUCE runs in all tests of the program. The main thread of the program
+// is JUCE's message thread.
 namespace support
 {
 

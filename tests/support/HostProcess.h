@@ -11,7 +11,8 @@ namespace support
 {
 
 // Runs a program, or a function of the test, in a process of its own. The test reads its output and writes to
-// its standard input. The process is killed with this object, and when the thread that started it ends.
+// its standard input. The process is killed when this object is destroyed, or when the thread that started it
+// ends.
 class HostProcess
 {
 public:
@@ -46,7 +47,7 @@ public:
     // empty after the timeout.
     std::optional<int> wait (std::chrono::milliseconds longest = std::chrono::seconds (20));
 
-    // Closes its standard input, then waits as above.
+    // Closes its standard input, then does the same as `wait`.
     std::optional<int> finish();
 
     // Returns all lines read so far, for the message of a failed test.

@@ -22,8 +22,8 @@ using Bytes = std::vector<uint8_t>;
 // Runs a JACK server without sound hardware. While this object lives, the test and all programs that it
 // starts use this server.
 //
-// Clients must end one after the other. The server runs in its synchronous mode, because only that mode loses
-// no message. In this mode a killed client stops the server for seconds.
+// Don't kill clients, and end them one after the other. The server runs in its synchronous mode, because only
+// that mode loses no message. In this mode a killed client stops the server for seconds.
 class JackServer
 {
 public:
@@ -60,8 +60,8 @@ private:
     std::unique_ptr<LaunchedProgram> server;
 };
 
-// Another program at the server, with the ports "NAME:in" and "NAME:out". It sends and receives exact bytes.
-// With Kind::hardware it plays a device, which the program finds among the MIDI devices.
+// Another program at the server, with the ports "NAME:in" and "NAME:out". It sends and receives messages
+// unchanged. With Kind::hardware it plays a MIDI device, which the hub lists among the devices.
 //
 // A peer must not outlive its server, because JACK keeps one view of the server for all clients of a process.
 class JackPeer
@@ -85,7 +85,7 @@ public:
     bool waitForPort (const std::string& name);
     bool waitUntilGone (const std::string& name);
 
-    // Queues a message. The next periods send the queue, one message in each millisecond.
+    // Queues a message. The queue is sent during the next periods, one message in each millisecond.
     void send (Bytes message);
     bool waitUntilSent();
 

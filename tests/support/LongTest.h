@@ -5,8 +5,8 @@
 namespace support
 {
 
-// Whether TARV_LONG_TEST is in the environment. If so, some tests play for minutes, and those tests run that
-// always take that long.
+// Whether TARV_LONG_TEST is in the environment. If so, some tests play for minutes, and the tests that always
+// take minutes aren't skipped.
 inline const bool isLongTest = std::getenv ("TARV_LONG_TEST") != nullptr;
 
 } // namespace support

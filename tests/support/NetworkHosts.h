@@ -19,12 +19,12 @@ std::string scriptPath (const std::string& name);
 // however it ends.
 //
 // Start processes before the test has threads of its own, because a forked function has only the thread that
-// started it. The thread sanitizer also refuses new threads in it otherwise.
+// started it. The thread sanitizer would also refuse new threads in the forked process.
 class NetworkHosts
 {
 public:
     // Returns an empty text if computers can be emulated here, otherwise what is missing. `./test` and CTest
-    // give every test the rights.
+    // give every test the necessary rights.
     static std::string whyMissing();
 
     explicit NetworkHosts (int count);
@@ -81,9 +81,9 @@ public:
     // Gives the computer another address in the same network.
     void moveTo (int host, const std::string& newAddress);
 
-    // Plays a wireless network that withholds broadcasts and multicasts from this client. `passBroadcastsTo`
-    // ends that. The others still know the client's hardware address, because such a network answers requests
-    // for it by itself.
+    // Simulates a wireless network that doesn't forward broadcasts and multicasts to this computer, until
+    // `passBroadcastsTo` is called. The other computers still know its hardware address, because such a
+    // network answers ARP requests itself.
     void keepBroadcastsFrom (int host);
     void passBroadcastsTo (int host);
 

@@ -7,8 +7,8 @@
 namespace support
 {
 
-// While this object lives, the system refuses new threads to the calling thread. No limit holds for root, so
-// the thread has another user id meanwhile.
+// While this object lives, the system refuses new threads to the calling thread. The limit doesn't apply to
+// root, so the thread has another user id meanwhile.
 class NoNewThreads
 {
 public:

@@ -20,15 +20,17 @@ inline void setResources (const std::string& lines)
     desktop.finish();
 }
 
-// A small window manager that replaces IceWM, and behaves as GNOME or KDE where they differ from it.
-// OtherProgram then plays a program without X: X sees only that a window of the window manager has the
-// keyboard.
+// A small window manager that replaces IceWM, and behaves as GNOME or KDE where they differ from it. While it
+// runs, OtherProgram plays the part of a program that doesn't use X. Then X reports only that a window of the
+// window manager is active, or none.
 class OtherDesktop
 {
 public:
     enum Kind
     {
-        gnome, // A minimised window stays mapped, and one without the keyboard appears behind the active one.
+        // A minimised window stays mapped. A new window that doesn't take the keyboard appears behind the
+        // active one.
+        gnome,
         kde    // No window is published as the active one while the user works in a program without X.
     };
 
@@ -44,10 +46,11 @@ private:
 
     struct Client
     {
-        // When it comes onto the screen; max: not expected.
+        // When the window is shown; max: no such time is set.
         Clock::time_point appears = Clock::time_point::max();
         bool isMinimised = false;
-        int unmaps = 0; // by this window manager, whose events haven't arrived yet
+        // The number of unmaps by this window manager whose events haven't arrived yet.
+        int unmaps = 0;
     };
 
     void run();

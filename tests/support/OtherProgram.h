@@ -8,8 +8,8 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 
-// What else is on a user's desktop: another program, which has the keyboard and records its keys, and the
-// real keyboard and mouse. For tests with a window manager.
+// Another program on the user's desktop, which can take the keyboard and records the typed keys. Also
+// functions that act as the real keyboard and mouse. All of this is for tests with a window manager.
 namespace support
 {
 

@@ -4,8 +4,8 @@
 
 #include <latch>
 
-// While this object lives, no timer of this manager calls its listener. What several calls queue meanwhile
-// arrives together afterwards, however slow the machine is.
+// While this object lives, no timer of this timer manager calls its listener. So changes that the test makes
+// meanwhile are reported together afterwards, even on a slow computer.
 class TimerPause : private Tarv::BTimer::Listener
 {
 public:

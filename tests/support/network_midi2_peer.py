@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""A device with Network MIDI 2.0, for tests. Written only from the tables of the protocol. Arguments: its own name
+"""A device with Network MIDI 2.0, for tests. It shares no code with the program. Arguments: its own name
 and id, then one of these roles:
 
 host PORT              Accepts every client.

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Other computers of an RTP-MIDI network, for tests. Written only from the tables of the protocol. Arguments:
+"""Other computers of an RTP-MIDI network, for tests. They share no code with the program. Arguments:
 
 device PORT NAME   Accepts every peer. Plays the MIDI messages that it reads, one on each line in hexadecimal, and
                    prints those that it receives, and "connected" and "bye".

@@ -78,16 +78,16 @@ public:
     static void importSettingsFrom (const juce::File& file);
     static void exportSettingsTo (const juce::File& file);
 
-    // Switches twenty virtual ports for a partner's devices, each with a route back to itself. If the first
-    // of these routes exists, removes all of them. Otherwise creates the ports and routes, unless
-    // `createWhenMissing` is false. Appends to `status` what it did (BContentPanelOstrelPorts.cpp). Not used
-    // yet.
+    // Creates or removes the twenty routes that Ostrel devices need. Each route leads from a virtual port
+    // back to the same port. If the first route exists, removes all of them. Otherwise creates the ports and
+    // routes, unless `createWhenMissing` is false. Appends to `status` what it did
+    // (BContentPanelOstrelPorts.cpp). Not used yet.
     static void updateOstrelPorts (Tarv::BString& status, bool createWhenMissing = true);
 
     // --- Notices, and the icon that they come from (BContentPanelTray.cpp) -----------------------------
 
-    // `subject` is the name of the peer that the notice is about. A notice is withdrawn by its subject, since
-    // its text can contain names of other peers.
+    // `subject` is the name of the peer that the notice is about. withdrawTrayNotices removes all notices
+    // with this subject. It doesn't search their texts, because these can contain names of other peers.
     void showTrayNotice (const Tarv::BString& text, const Tarv::BString& subject);
     void withdrawTrayNotices (const Tarv::BString& subject);
 
@@ -211,7 +211,7 @@ private:
     bool isPasswordAsked (const Tarv::BString& promptId);
     void showPasswordPrompt();
 
-    // Gets all presses in the window, each after the component that was pressed.
+    // Is told of each mouse press in the window, after the pressed component. A right press opens the menu.
     struct RightPresses : juce::MouseListener
     {
         explicit RightPresses (BContentPanel& menuOwner) : panel (menuOwner) {}
@@ -228,7 +228,7 @@ private:
     std::vector<std::shared_ptr<Tr::KsPreset>> menuPresets;
     std::unique_ptr<ActivePresetsPersistence> activePresets;
 
-    // Those that the user was notified of.
+    // For each family, the waiting peer that the user was last notified of.
     std::map<const Tr::NetMIDIFactoryBase*, Tarv::BString> waitingPeers;
 
     std::unique_ptr<juce::FileChooser> fileChooser; // while a dialog is open, and until the next one

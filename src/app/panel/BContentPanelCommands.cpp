@@ -156,7 +156,7 @@ void BContentPanel::togglePreset (int index)
     preset->setActive (isActive);
 }
 
-// Projects that don't offer their documentation.
+// The key of the list of projects whose documentation isn't offered.
 static constexpr const char* noDocumentationKey = "NoDocumentation";
 
 static std::vector<BString> readSilentProjects()

@@ -88,7 +88,7 @@ void BContentPanel::deviceAppeared (Tr::NetMIDIFactoryBase& family, Tr::NetMIDID
 
 void BContentPanel::deviceVanished (Tr::NetMIDIFactoryBase& family, Tr::NetMIDIDeviceBase& device)
 {
-    deviceAppeared (family, device); // it reports the current state
+    deviceAppeared (family, device); // this reports the current state, whether present or absent
 }
 
 void BContentPanel::settingsChanged()

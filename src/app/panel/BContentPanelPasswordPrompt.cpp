@@ -57,8 +57,8 @@ void BContentPanel::showPasswordPrompt()
 }
 
 // Whether the box with this id must stay open, because its server still waits for the password. If the server
-// no longer waits, the answer of the box is ignored from now on: the caller closes it, and that doesn't mean
-// that the user has refused.
+// no longer waits, the caller closes the box. That doesn't mean that the user has refused, so the answer of
+// the box is ignored from now on.
 bool BContentPanel::isPasswordAsked (const BString& promptId)
 {
     if (openPrompt == 0)

@@ -5,7 +5,7 @@
 // Where the parts of the main window go, from its top to its bottom.
 struct MainLayout
 {
-    // Returns the minimum height above the log, for a window of this height.
+    // Returns the minimum height of all parts above the log together, for a window of this height.
     static int smallestUpperPart (int height) { return std::max (150, height / 3); }
 
     // `logHeight` is the height that the log wants; 0: there is no log. The log gets less if there isn't

@@ -17,6 +17,6 @@ public:
 private:
     void timerCallback() override;
 
-    platform::MidiState last = platform::MidiState::there; // at the last look
+    platform::MidiState last = platform::MidiState::there; // when the timer last called
     bool isShown = false;
 };

@@ -10,7 +10,7 @@ struct NotificationSwitch
 {
     const char* key; // in the section "Current"
     bool isOnByDefault;
-    int command; // switches it; 0: there is none
+    int command; // the command that switches it; 0: there is none
     const char* text;
 
     bool isOn() const;

@@ -49,8 +49,8 @@ public:
     static void removeLegacyPorts(); // removes the virtual ports with such names
 
     // What to do while automatic update checks are off. If the user was never told about them, they are
-    // switched on. Otherwise the user is asked when 90 days have passed, or after the program itself was
-    // updated.
+    // switched on. Otherwise the user is asked 90 days after the last reminder, or after the program itself
+    // was updated.
     enum class UpdateReminder
     {
         none,

@@ -8,8 +8,8 @@
 
 using Tarv::BString;
 
-// There are no notices about devices that the device list doesn't show. A device that speaks several
-// protocols appears in one after the other, and only the first one with a row causes a notice.
+// There are no notices about devices that the device list doesn't show. If a device speaks several protocols,
+// it appears in one after the other. Only the first protocol that gets a row in the list causes a notice.
 bool TarvNetContentPanel::shouldNotifyAvailability (const BString& peer, bool isAvailable, bool isTarvBox,
                                                     const BString& protocolId) const
 {

@@ -20,7 +20,7 @@ struct TrayMenuOptions
     bool showTrayIcon = true;
     bool minimizeToTrayEnabled = true;
 
-    // This program switches these off, so their items are never shown. Not used yet.
+    // This program sets these to false, so their items are never shown. Not used yet.
     bool showConnectMenu = true;
     bool showDisconnectMenu = true;
     bool showWebConfigMenu = true;
@@ -45,7 +45,7 @@ struct TrayMenuFacts
     bool hasLogText = false;
 };
 
-// The peers that the numbers in the last menu stand for.
+// The peers in the last menu. The number of a menu item determines the peer's index in one of these lists.
 struct ConnectionNames
 {
     // Texts in the menu, with the names of the peers.

@@ -53,7 +53,7 @@ enum Id : int
     openWebPage = 21000
 };
 
-// The numbers for the items of a list. The first one is that of the command.
+// The numbers of the items of a list in a menu. The first item has the number of the command itself.
 struct Range
 {
     Id first;

@@ -192,7 +192,7 @@ void TarvNetSettings::refreshRows()
 {
     if (nameRow == nullptr)
         return;
-    if (nameRow->getText() == shownName) // a command may have changed the name
+    if (nameRow->getText() == shownName) // the user hasn't typed a name, but a command may have changed it
         showNetworkName();
     autostartRow->setState (KsMaster::isAutostartEnabled());
     const int zoom = ApplicationSettings::getInstance()->getSection ("Current")->getInt (zoomKey, 0);

@@ -65,7 +65,7 @@ void PointerMenu::close()
     stopTimer();
     const bool isFree = isKeyboardFree();
     anchor.reset();
-    // Window managers don't notice that no window has the focus.
+    // Window managers don't notice that no window has the focus, so it is given back here.
     if (isFree && keyboardOwner != 0)
         platform::giveKeyboardTo (keyboardOwner);
 }

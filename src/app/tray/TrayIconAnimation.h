@@ -18,7 +18,8 @@ public:
     // Loads the pictures and shows the first one.
     void loadIcons();
 
-    // A still picture is shown only when its turn comes, so that blinking never stops half way.
+    // If the icon is blinking and the new state has a still picture, it blinks on until it has reached this
+    // picture.
     void show (TrayState state);
 
 private:

@@ -9,5 +9,6 @@ enum class TrayState
     waitingForUser // for a password or a decision
 };
 
-// Returns the state over all protocols. Creates no singleton: a protocol that isn't running is idle.
+// Returns the state with the highest priority among all protocols. A protocol that isn't running counts as
+// idle, and isn't started by this call.
 TrayState currentTrayState();

@@ -28,9 +28,9 @@ public:
 
         virtual void updateCheckFailed (const Tarv::BString& /*errorText*/) {}
 
-        virtual void updateCheckFinished() {} // called after either of the two
+        virtual void updateCheckFinished() {} // called after updateInfoReceived or updateCheckFailed
 
-        // Called when an alert tells the user about it.
+        // Called when an alert tells the user about a new version.
         virtual void newVersionAvailable (const Tarv::BString& /*productName*/,
                                           const Tarv::BString& /*version*/, const Tarv::BString& /*message*/)
         {

@@ -20,8 +20,8 @@ public:
     // the first. Returns an empty text if no data was added.
     BString getHexDigest (bool upperCase, const char* separator);
 
-    // Ends the hash and writes the digest to `out`. Set `length` to the size of `out`. It returns the length
-    // of the digest, or 0 if the digest doesn't fit.
+    // Ends the hash and writes the digest to `out`. Set `length` to the size of `out`. Afterwards it is the
+    // length of the digest, or 0 if the digest doesn't fit.
     bool takeDigest (uint8_t* out, int* length);
 
     virtual void reset() { state = State::fresh; }

@@ -9,7 +9,8 @@ namespace Tarv
 namespace
 {
 
-// Defaults. A program that reads another one's settings needs the same texts.
+// Defaults for the key and the start value of the cipher. To read the passwords of another program, a program
+// needs the same texts.
 constexpr char defaultKey[] = "~ovK 1gkGXa~.9n+HlKH.0fE!Dp1j!qkVGL_K*s4jjK$@~?Sdq9";
 constexpr char defaultIV[] = "R.Q|X+*0J.i YWObgIwf'L6,z@s|4Bm&B";
 

@@ -58,7 +58,7 @@ private:
     bool isReading GUARDED_BY (lock) = false;   // whether downloads are being made
     juce::WebInputStream* activeStream GUARDED_BY (lock) = nullptr;
     bool isCancelled GUARDED_BY (lock) = false;
-    std::thread::id readingThread GUARDED_BY (lock); // the thread that makes them
+    std::thread::id readingThread GUARDED_BY (lock); // the thread that makes the downloads
     bool* isDeleted GUARDED_BY (lock) = nullptr;     // set if the listener deletes the reader on that thread
 };
 

@@ -12,9 +12,9 @@ namespace Tarv
 // use the name: "localhost" and names with parentheses don't count.
 BString readSystemHostName();
 
-// The same name, but stored. It is read again after 8 seconds. With `force` it is read now, unless it has
-// changed within the last second. After 30 seconds without a usable name, the result is "unknown".
-// Thread-safe.
+// Returns the same name from a cache. After 8 seconds, the system is asked again. With `force`, it is asked
+// now, unless the name has changed within the last second. After 30 seconds without a usable name, the result
+// is "unknown". Thread-safe.
 BString getLocalHostName (bool force = false);
 
 // Calls its listeners when the name of this computer has changed, on the thread of the default timers, the

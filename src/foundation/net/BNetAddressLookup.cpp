@@ -16,7 +16,8 @@ namespace Tarv
 namespace
 {
 
-// For names in this network, because the system would ask the name servers of the internet for them.
+// Looks up a name of this network by multicast DNS. The system would ask the name servers of the internet for
+// it.
 std::vector<BNetAddress> lookUpLocalName (const BString& host, bool withIPv6)
 {
     std::vector<BNetAddress> found;

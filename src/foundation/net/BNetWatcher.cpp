@@ -75,7 +75,8 @@ void BNetWatcher::onTimer (BTimer*)
     refresh (true);
 }
 
-// Uses the timer's thread, so that the reporting thread doesn't wait for listeners.
+// Checks the addresses after this time. That happens on the timer's thread, so that the thread that calls
+// this doesn't wait for listeners.
 void BNetWatcher::lookIn (int milliseconds)
 {
     const Lock hold (lock);

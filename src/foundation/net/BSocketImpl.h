@@ -42,7 +42,7 @@ public:
         listener = newListener;
     }
 
-    // The owner must call this last. No listener is called afterwards.
+    // The destructor of the owner must call this as its last step. No listener is called afterwards.
     void forgetOwner()
     {
         const Lock hold (lock);
@@ -65,8 +65,8 @@ protected:
         return thread != nullptr;
     }
 
-    // A listener may close or open the socket on the receive thread. The port of the last session must then
-    // be released first. Returns false on any other thread.
+    // A listener may close or open the socket on the receive thread. Then this releases the socket of the
+    // last session first, so that its port is free. Returns false on any other thread.
     bool releaseOwnSocket()
     {
         Lock hold (lock);

@@ -177,7 +177,8 @@ int BSocketUDP::Impl::open()
     return result;
 }
 
-// The receive thread or a sender may still hold the last socket and its port.
+// Waits until the port of the last socket is free, because the receive thread or a sender may still hold the
+// socket.
 void BSocketUDP::Impl::waitForPort (const std::shared_future<void>& port)
 {
     if (port.valid())

@@ -369,7 +369,8 @@ int BTCPStream::Impl::receive (ReceiveThread& running, uint64_t servedSession)
         else if (platform::isReceiveTimeout (error))
             notifySession (servedSession,
                            [] (Listener& called, BTCPStream* source) { called.receiveTimeout (source); });
-        else if (++failures > 100) // a broken connection reads as closed after its error
+        // A broken connection fails once, and then reads as closed. So this many failures have another cause.
+        else if (++failures > 100)
             return ioError;
     }
     return reason();

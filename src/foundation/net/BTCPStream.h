@@ -115,8 +115,8 @@ public:
     // listener.
     int send (const uint8_t* data, int length);
 
-    // Call this before an orderly `close`, which drops all waiting messages. Drops those for which `isKept`
-    // returns false, and waits up to `milliseconds` until the others are sent.
+    // Call this before `close` if waiting messages must still be sent, because `close` drops them. Drops only
+    // those for which `isKept` returns false, and waits up to `milliseconds` until the others are sent.
     using Filter = bool (*) (const SendQueue::Message&);
     void finishSending (Filter isKept, int milliseconds);
 

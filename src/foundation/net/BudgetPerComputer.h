@@ -29,7 +29,8 @@ private:
         Budget budget;
     };
 
-    std::vector<Computer> computers; // the address determines the place; a newer computer may take it over
+    // The address determines the index; a newer computer may replace an older one there.
+    std::vector<Computer> computers;
 };
 
 } // namespace Tarv

@@ -22,12 +22,12 @@ public:
 
     bool isCurrent() const { return id.load() == std::this_thread::get_id(); }
 
-    // The socket from which the thread receives. Accessed only on this thread. A listener that is called
-    // there may close or open its socket, which releases this one to free the port.
+    // The socket from which the thread receives. Accessed only on this thread. If a listener closes or opens
+    // its socket on this thread, this handle is released, so that the port is free.
     platform::Socket socket;
 
-    // Used by streams. Accessed only on this thread. Whether the next attempt to connect has to wait, because
-    // the last peer was lost before it sent anything.
+    // Whether the next attempt to connect has to wait, because the last peer was lost before it sent
+    // anything. Used only by streams. Accessed only on this thread.
     bool isPauseDue = false;
 
 private:

@@ -14,9 +14,9 @@ namespace Tr
 {
 
 // Calls its listeners when devices were added or removed, and when the display or the colours have changed.
-// The first call comes 200 ms after the last of several changes. Another one comes 4 s after the last change,
-// because devices may need time to start. If the system doesn't report devices, that call is made for them
-// every 10 s.
+// `onHotplug` is called 200 ms after the last of several changes. `onHotplugRepeat` follows 4 s after the
+// last change, because devices may need time to start. If the system doesn't report devices,
+// `onHotplugRepeat` is called for them every 10 s.
 //
 // When the computer goes to sleep or wakes up, listeners are called at once, and only once. The computer
 // doesn't sleep until the listeners have returned, but waits 5 s at most.

@@ -21,7 +21,7 @@ static bool hasMeaningInPaths (char c)
     return c != 0 && std::string_view ("/[\\]|").find (c) != std::string_view::npos;
 }
 
-// The name in the form that paths use.
+// Returns the name in the form that paths use.
 static BString escaped (const std::string& name)
 {
     constexpr int maxCharacters = 500;

@@ -4,7 +4,8 @@
 #include "gui/network/NetMIDIDeviceDetails.h"
 #include "gui/toolkit/widgets/TarvButton.h"
 
-// The page of a mixer. The user can rename the mixer. From then on it is known by its address.
+// The page of a mixer. The user can rename the mixer. A renamed mixer is stored with its address, like a
+// device that the user has added by its address.
 class AHMIDIDeviceDetails : public NetMIDIDeviceDetails, private EnterPasswordPanel::Listener
 {
 public:

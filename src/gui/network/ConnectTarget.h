@@ -31,13 +31,14 @@ public:
     virtual Answer add (const Tarv::BNetAddress& address, const Tarv::BString& remoteName) = 0;
     virtual Progress getProgress() const = 0;
 
-    // The device doesn't answer, but the user wants to wait for it.
+    // Called if the device doesn't answer, but the user wants to wait for it.
     virtual void keepTrying() {}
 
-    // `undo`: the user gives up. Takes back what `add` did. `abandon`: the page closes before the device has
-    // answered. A target that doesn't override it leaves the device in the list.
+    // Called when the user gives up. Must undo what add() did.
     virtual void undo() {}
 
+    // Called when the page closes before the device has answered. If this isn't overridden, the device stays
+    // in the list.
     virtual void abandon() {}
 };
 
@@ -51,7 +52,7 @@ struct ConnectOption
     // Returns the port under which others can reach this computer. 0: there is none at present.
     int (*getOwnPort)(); // null: others can't call this computer with this protocol
 
-    bool needsIPv4 = false; // whether this computer can't be reached by IPv6 with this protocol
+    bool needsIPv4 = false; // whether others can call this computer only by IPv4 with this protocol
 };
 
 const std::vector<ConnectOption>& connectOptions();

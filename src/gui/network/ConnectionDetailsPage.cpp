@@ -79,7 +79,8 @@ ConnectionRow* ConnectionDetailsPage::getRow() const
 }
 
 // Updates the id of the page, because the row's id changes with the session that the row shows. Alerts about
-// the peer use this id: their button "Check" finds the page by it, and they aren't shown on the page itself.
+// the peer use this id. Their button "Check" finds the page by it, and the page itself doesn't show these
+// alerts.
 void ConnectionDetailsPage::takeId()
 {
     const auto id = Tarv::toJuce (Tr::PeerAlert::pageOf (row->getPersistentId()));

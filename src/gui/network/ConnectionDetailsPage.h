@@ -22,9 +22,9 @@ namespace Tarv
 class BDrawableComponent;
 }
 
-// The page that opens when the user clicks a row of the device list. It shows the state of the connection,
-// the row's buttons in the top bar, and below that what the derived class adds. It follows its row, and
-// closes 2 seconds after the row was deleted. Message thread only.
+// The page that opens when the user clicks a row of the device list. The top bar has the buttons of the row.
+// Below it, the page shows the state of the connection, and then what the derived class adds. The page is
+// updated with its row, and closes 2 seconds after the row was deleted. Message thread only.
 class ConnectionDetailsPage : public ScrollableSubWindowContentPanel,
                               private juce::Button::Listener,
                               private TopBarPanel::Listener,
@@ -53,22 +53,25 @@ protected:
     MultilineLabel* addInfoText();
 
     // Adds the user's settings for this peer, between two lines. Set `canAsk` if the peer can ask this
-    // computer for a connection. Only then there are switches to accept or refuse it automatically.
+    // computer for a connection. Only then the page has switches that accept or refuse such requests
+    // automatically.
     void addOptions (bool canAsk);
 
     LayoutLine* addLine();
 
-    // Inserts `part` below `above`, or below the state of the connection if that is null. The caller keeps
+    // Inserts `part` below `above`, or below the state of the connection if `above` is null. The caller keeps
     // the ownership.
     void insertPart (juce::Component& part, const juce::Component* above = nullptr);
 
     // Thread-safe.
     void requestRefresh();
 
-    // Updates what the derived class has added. The row exists during this call and the next two.
+    // Updates what the derived class has added. The row exists during this call, and during isDecided() and
+    // decide().
     virtual void updateInfo() = 0;
 
-    // Whether connections from the peer are accepted (`accept`) or rejected automatically.
+    // If `accept` is true, returns whether connections from the peer are accepted automatically. Otherwise
+    // returns whether they are rejected automatically.
     virtual bool isDecided (bool accept) const = 0;
     virtual void decide (bool accept, bool isOn) = 0;
 

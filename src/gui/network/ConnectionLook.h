@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// What a row or a page shows of a connection: a line of text, a light and buttons. Tables make these plain
-// values from the state of a peer.
+// What a row or a page shows of a connection: a line of text, a light and buttons. The functions lookOf()
+// choose these values by the state of the peer.
 struct ConnectionLook
 {
     enum class Light
@@ -31,7 +31,8 @@ struct ConnectionLook
         const char* text = ""; // empty: there is no such button
         uint32_t colour = green;
         Blink blink = Blink::none;
-        // Whether the button is "Remove". Other texts end a connection or the wait for one.
+        // Whether the button is "Remove". With any other text, the button ends a connection or the wait for
+        // one.
         bool forgetsAddress = false;
     };
 

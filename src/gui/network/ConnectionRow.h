@@ -17,10 +17,11 @@ class ConnectionRow : public NetMIDIHostEntry
 public:
     ~ConnectionRow() override;
 
-    virtual void connectClicked() = 0;    // or "Confirm"
+    virtual void connectClicked() = 0;    // called for "Connect" and "Confirm"
     virtual void disconnectClicked() = 0; // ends the connection or the wait for one, but keeps the address
 
-    // Does what the button beside "Connect" says. The row and its page both call this.
+    // Executes a click on `disconnectButton`, whose text can also be "Remove". The row and its page both call
+    // this.
     void disconnectOrRemove();
 
     // --- For its page -------------------------------------------------------------------------------------

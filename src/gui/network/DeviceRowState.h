@@ -7,7 +7,8 @@ namespace Tr
 class NetMIDIDeviceBase;
 }
 
-// What the rows of the other protocols show is decided by tables. These are the facts that the tables need.
+// The state of a device that speaks another protocol than the program's own one. lookOf() decides by these
+// facts what the row of the device shows.
 
 struct DeviceFacts
 {
@@ -35,7 +36,7 @@ struct DeviceFacts
     bool isInviting = false; // whether this computer waits for the device's answer
     bool asksPassword = false;
     bool isAuthenticated = false;
-    bool isWanted = false; // whether it is connected whenever possible
+    bool isWanted = false; // whether the device is to be connected whenever possible
 };
 
 ConnectionLook lookOf (const DeviceFacts& device);

@@ -111,7 +111,7 @@ void EnterPasswordPanel::layoutContent()
     if (width <= 0)
         return;
 
-    // The message keeps its place when it is empty.
+    // An empty message still takes up space.
     message.setBounds (margin, margin, width, 20);
     message.fitHeight();
     int y = message.getBottom() + gap;

@@ -19,7 +19,7 @@ public:
         userOnly
     };
 
-    // The form stays visible and keeps its texts after both answers.
+    // After a click on either button, the form stays visible and keeps its texts.
     class Listener
     {
     public:
@@ -45,7 +45,7 @@ public:
     void setUsername (const Tarv::BString& text);
     void setPassword (const Tarv::BString& text);
 
-    // These return an empty text if the mode doesn't ask for it.
+    // These return an empty text if the form doesn't have this field in its mode.
     Tarv::BString getUsername() const; // without blanks around it
     Tarv::BString getPassword() const;
 

@@ -6,8 +6,8 @@
 
 class NetMIDIHostList;
 
-// Lists the devices that the user has hidden, so that he can show them again. The rows are those of the
-// device list.
+// Lists the devices that the user has hidden, so that he can show them again. The page has no rows of its
+// own. It shows the hidden rows of the device list.
 class HiddenDevicesPage : public ScrollableSubWindowContentPanel
 {
 public:

@@ -5,9 +5,9 @@
 #include "gui/toolkit/widgets/Clicks.h"
 #include "transports/netmidi2/M2NetDevice.h"
 
-// The page of a Network MIDI 2.0 device. A click on the latency starts and stops its measurement, which ends
-// with the page at the latest. If the device asks for a password, a form appears, and again after a wrong
-// answer.
+// The page of a Network MIDI 2.0 device. A click on the latency starts or stops its measurement. The
+// measurement also stops when the page closes. If the device asks for a password, a form appears. After a
+// wrong password, the form appears again.
 class M2NetDeviceDetails : public NetMIDIDeviceDetails,
                            private EnterPasswordPanel::Listener,
                            private Tr::M2NetDevice::Listener

@@ -25,9 +25,9 @@ protected:
 
     void updateInfo() override;
 
-    // Called when `device` has changed: the row shows another object for the same device, or the device is
-    // absent. If a derived class listens to the device, it must move its listener here, and call follow
-    // (nullptr) in its destructor.
+    // Called when `device` has changed, because the row shows another object for the same device, or because
+    // the device is absent. If a derived class listens to the device, it must move its listener here, and
+    // call follow (nullptr) in its destructor.
     virtual void deviceReplaced (Tr::NetMIDIDeviceBase* /*old*/) {}
 
     void follow (const Device& next);

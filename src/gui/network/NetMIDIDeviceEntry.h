@@ -31,7 +31,7 @@ public:
 
     bool isPresent() const { return facts.isThere; }
 
-    // Whether the device waits for the user, and didn't at the last call.
+    // Whether the device has begun to wait for the user since the last call.
     bool takeBeganToWait() { return ! std::exchange (knownToWait, facts.isAwaiting) && facts.isAwaiting; }
 
     Tarv::BString getDisplayName() const override { return title; }
@@ -42,8 +42,8 @@ public:
 
     Tr::PeerKey getPeer() const override { return peer; }
 
-    // A session with a single port of this computer counts as the peer's connection only while it waits for
-    // the user.
+    // A row that isn't idle hides the peer's idle rows of other protocols. A session with a single port of
+    // this computer must not do that, and so counts as idle, unless it waits for the user.
     bool isObsolete() const override
     {
         return facts.isIdle() || (device->attachedToLocalPort && ! facts.isAwaiting);

@@ -32,7 +32,7 @@ public:
 
     // --- For the list -----------------------------------------------------------------------------------
 
-    // Whether the user has hidden the device.
+    // Sets whether the user has hidden the device.
     void setHidden (bool shouldBeHidden);
 
     bool isHidden() const { return hidden; }
@@ -91,7 +91,7 @@ private:
         ConnectionLook::Light light = ConnectionLook::Light::none;
     };
 
-    // Also listens to the labels of the row, because they receive the mouse events over them.
+    // Also listens to the labels of the row, because a label receives the mouse events over it.
     struct Swipe : juce::MouseListener
     {
         explicit Swipe (NetMIDIHostEntry& swipedRow) : row (swipedRow) {}

@@ -31,7 +31,7 @@ public:
         virtual void entryAdded (NetMIDIHostEntry& entry) = 0;
         virtual void entryRemoved (NetMIDIHostEntry& entry) = 0; // the entry is deleted after this call
 
-        // The name or the state has changed.
+        // Called when the name or the state of the entry has changed.
         virtual void entryChanged (NetMIDIHostEntry& entry) = 0;
 
         // Called when the user hides or shows the device.
@@ -60,7 +60,7 @@ public:
     // Call this when the devices have changed. Thread-safe.
     void requestRescan();
 
-    // Deletes soon the rows that have faded away.
+    // Requests that the rows that have faded away are deleted soon.
     void requestPurge();
 
     // Posts or removes the alert about the state of the protocol.
@@ -79,9 +79,9 @@ protected:
     virtual void start() = 0;
     virtual void stop() = 0;
 
-    // Assigns one row to each thing:
-    // - It prefers a row for which isOf (thing) is true, then one for which shows (thing) is true. If two
-    //   rows fit, it takes the one whose page is open.
+    // `things` are the devices or peers that the list shows. Assigns one row to each of them:
+    // - A row for which isOf (thing) is true is preferred, then one for which shows (thing) is true. If two
+    //   rows fit, the one whose page is open is taken.
     // - If no row fits, makeRow (thing) creates one. Otherwise refresh (thing) updates the row.
     // - A row without a thing fades away. Until it is deleted, it can be used again.
     template <typename Row, typename Things, typename MakeRow>

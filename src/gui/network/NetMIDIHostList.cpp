@@ -308,7 +308,7 @@ void NetMIDIHostList::coverTwins()
 
 void NetMIDIHostList::scrollToEntry()
 {
-    constexpr juce::uint32 moment = 1000; // in ms, because an alert about the device appears soon after
+    constexpr juce::uint32 moment = 1000; // in ms; an alert above the list may still move the row
     auto* box = findParentComponentOfClass<juce::Viewport>();
     if (box == nullptr || entryToReveal == nullptr || entryToReveal->getParentComponent() != this
         || ! entryToReveal->isVisible() || juce::Time::getMillisecondCounter() - revealTime > moment)

@@ -35,7 +35,7 @@ public:
     // Adds a row below the devices.
     SubPanelPropertyComponent* addLink (const juce::String& text, std::function<void()> onClick);
 
-    // Devices are shown between these two calls.
+    // start() begins to show devices, and stop() removes them from the list.
     void start();
     void stop();
 
@@ -94,7 +94,7 @@ private:
     // One of `links`, created for the first hidden device.
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr;
     SafePointer<SolidComponent> hiddenDevicesPage;
-    // Stays in view for a second, even if something appears above it.
+    // This row stays in view for a second, even if something appears above it.
     SafePointer<juce::Component> entryToReveal;
     juce::uint32 revealTime = 0;
     bool headersToReveal = false;
@@ -103,6 +103,7 @@ private:
     bool running = false;
     bool placing = false;
     bool updatePending = false;
-    // The preferred protocols decide which row is shown.
+    // Updates the list when settings have changed, because the preferred protocols decide which rows are
+    // shown.
     SettingsWatcher preferences{ [this] { requestUpdate(); } };
 };

@@ -9,8 +9,8 @@ class NetMIDIQTMNPEntry : public ConnectionRow
 public:
     NetMIDIQTMNPEntry (NetMIDIHostEntryProvider& source, const Tr::NetMidiConnectionInfo& record);
 
-    // `isOf`: whether the record is about this peer. `shows`: also whether it is about the row's address, or
-    // the peer that answers there.
+    // isOf() returns whether the record is about the row's peer. As long as no peer has answered at the row's
+    // address, shows() also returns true for a record about this address.
     bool isOf (const Tr::NetMidiConnectionInfo& record) const;
     bool shows (const Tr::NetMidiConnectionInfo& record) const;
 

@@ -84,7 +84,8 @@ private:
 
     std::array<LayoutLine, 5> separators;
 
-    // What the page showed at first, or has applied since. Only what the user has changed is written.
+    // The values that the page has loaded, or applied last. They are compared with the fields, so that the
+    // page writes only what the user has changed.
     bool isLoaded = false;
     bool isProtectionApplied = false;
     bool wasPrompting = false, wasPasswordEnough = false;

@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// What the rows of the program's own protocol show is decided by tables. These are the facts that the tables
-// need.
+// The state of a peer that speaks the program's own protocol. lookOf() decides by these facts what the row of
+// the peer shows.
 
 struct PeerFacts
 {

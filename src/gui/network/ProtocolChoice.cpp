@@ -81,7 +81,7 @@ struct Place
 {
     const char* section;
     BString key;
-    const char* usual; // is not stored
+    const char* usual; // the default, which is not stored
 };
 
 } // namespace

@@ -20,11 +20,12 @@ struct ProtocolRow
 // Returns the protocol that the user prefers for this peer, or "all".
 using ProtocolPreference = std::function<Tarv::BString (const Tr::PeerKey& peer)>;
 
-// Tells for each row whether it is hidden because another row stands for the device.
+// Returns for each row whether it is hidden because another row stands for the device.
 std::vector<bool> findCoveredRows (const std::vector<ProtocolRow>& rows,
                                    const ProtocolPreference& preference);
 
-// Returns the protocols in which the peer has a row, including that of mixers.
+// Returns the protocols in which the peer has a row. The protocol of mixers is included, although the user
+// can't prefer it.
 std::vector<Tarv::BString> protocolsOf (const std::vector<ProtocolRow>& rows, const Tr::PeerKey& peer);
 
 // --- What the user chose: a protocol or "all" ---------------------------------------------------------

@@ -8,7 +8,7 @@ using Tarv::BString;
 using Tr::M2NetDevice;
 using Tr::RtpMidiDevice;
 
-// Whether discovery sees the peer there.
+// Whether discovery sees the peer with this protocol.
 static bool speaks (const BString& protocol, const Tr::PeerKey& peer)
 {
     if (protocol == Tr::NetworkProtocol::own)

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-// What the row of a Direct MIDI port shows is decided by a table. These are the facts that the table needs.
+// The state of a Direct MIDI port. lookOf() decides by these facts what the row of the port shows.
 
 struct SubPortFacts
 {

@@ -1,9 +1,10 @@
 #pragma once
 
-// The position of a row while the user swipes it, in pixels: 0 is closed, -`reveal` is open. `reveal` is the
-// width of what appears beside the row.
+// These functions calculate the position of a row that the user swipes, in pixels. At 0 the row is closed, at
+// -`reveal` it is open. `reveal` is the width of what appears beside the row.
 
-// `start` is the row's position when the drag began. `distance` is how far the mouse has moved since then.
+// Returns the position during the drag. `start` is the position when the drag began. `distance` is how far
+// the mouse has moved since then.
 constexpr int swipedOffset (int start, int distance, int reveal)
 {
     const int offset = start + distance;

@@ -10,8 +10,8 @@
 
 #include <array>
 
-// The box of one alert. It sets its own height. Clicks are only reported to Tarv::Alerts, whose change then
-// updates the boxes.
+// The box of one alert. It sets its own height. A click only changes Tarv::Alerts, which tells its listeners.
+// They then update the boxes.
 class AlertEntry : public SolidComponent, private juce::Button::Listener
 {
 public:

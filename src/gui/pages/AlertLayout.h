@@ -25,7 +25,8 @@ struct Area
     bool operator== (const Area&) const = default;
 };
 
-// Whether there are boxes directly above and below. The gap to them is smaller than the gap at the ends.
+// Whether there are boxes directly above and below. The gap between two boxes is smaller than the gap above
+// the first box and below the last one.
 struct Neighbours
 {
     bool above = false, below = false;
@@ -44,7 +45,7 @@ struct Box
 {
     Area closeButton, title, text;
     std::array<Area, 3> buttons;
-    Area frame; // is painted around the parts
+    Area frame; // painted around the parts
     int height = 0;
 };
 

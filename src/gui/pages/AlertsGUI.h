@@ -2,8 +2,8 @@
 
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 
-// The alerts below the top bar of a page. It is as high as its alerts, up to a limit. Beyond that, it
-// scrolls.
+// Shows the alerts below the top bar of a page. This view is as high as its alerts, up to a limit. If they
+// need more space, it scrolls.
 class AlertsGUI : public TarvVerticalScrollbox
 {
 public:
@@ -14,7 +14,8 @@ public:
     void pageIdChanged();
 
 private:
-    // A separate object, because the scroll box itself already listens to its content for another purpose.
+    // Adapts the height of the view to its content. This is a separate object, because juce::Viewport uses
+    // componentMovedOrResized() for itself.
     struct HeightListener : juce::ComponentListener
     {
         explicit HeightListener (AlertsGUI& view) : owner (view) {}

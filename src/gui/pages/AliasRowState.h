@@ -15,7 +15,7 @@ struct AliasRowState
     Tarv::BString name, device;
     const char* state = "";
     const char* icon = "";
-    bool isAlias = false; // whether it stands for another port, which the row shows too
+    bool isAlias = false; // whether this is an alias for another port, which `device` names
     bool isClickable = false;
     bool isDimmed = false;
     Background background = normal;

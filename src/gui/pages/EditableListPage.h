@@ -23,7 +23,7 @@ public:
 
     void setEditMode (bool isEditing);
 
-    // Returns false if the row fades away already, because its object no longer exists.
+    // Returns false if the row fades away already, because its port or route no longer exists.
     bool isMarked() const { return ! isDeleted() && deleteMark.isVisible() && deleteMark.getToggleState(); }
 
     void clearMark() { deleteMark.setToggleState (false, juce::dontSendNotification); }
@@ -38,8 +38,8 @@ protected:
     bool editMode = false;
 };
 
-// Base of pages with a list to which the user can add and from which he can delete. "Edit" shows a mark in
-// each row. "Done" deletes the marked rows, "Cancel" and Escape clear the marks.
+// Base of pages with a list in which the user can add and delete rows. "Edit" shows a mark in each row.
+// "Done" deletes the marked rows, "Cancel" and Escape clear the marks.
 class EditableListPage : public SubWindowContent, private juce::Button::Listener
 {
 public:

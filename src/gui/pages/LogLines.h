@@ -11,7 +11,8 @@ class MIDIAlias;
 struct MIDIMessage;
 } // namespace Tr
 
-// Creates the lines of the log view. Names and texts from the network can't fake a line of their own in them.
+// Creates the lines of the log view. Control characters in names and texts are replaced, and further lines
+// are indented, so that a peer can't fake a line of the log.
 namespace LogLines
 {
 

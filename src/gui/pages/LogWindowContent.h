@@ -10,8 +10,8 @@
 #include <atomic>
 #include <memory>
 
-// Shows the log while it is written: errors, with "verbose" also other messages, and with "i/o" every MIDI
-// message that passes a port. Threads that log or send MIDI never wait for it.
+// Shows errors as soon as they are logged. With "verbose", it also shows other messages of the log, and with
+// "i/o" every MIDI message that passes a port. Threads that log or send MIDI never wait for this view.
 class LogWindowContent : public DefaultWindowContent,
                          private juce::Button::Listener,
                          private Tarv::ErrorMessageCallback,

@@ -40,7 +40,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    // Also listens to the scroll bars.
+    // Knows whether the left mouse button is pressed in the text or on a scroll bar.
     struct MouseScrollLock : juce::MouseListener
     {
         void mouseDown (const juce::MouseEvent& event) override { locked |= event.mods.isLeftButtonDown(); }

@@ -27,7 +27,7 @@ private:
 
     Tr::MIDIAlias& alias;
     TarvLabel header;
-    const Tarv::BString shownDevice; // when the page opened
+    const Tarv::BString shownDevice; // the device of the alias when the page opened
     MIDIListPanel list;
     SafePointer<TopBarPanel> topBar;
 };

@@ -47,8 +47,9 @@ private:
     TarvLabel refreshingLabel{ "Refreshing MIDI ports..." };
     RowList<AliasGUIEntry> rows{ *this };
     SafePointer<TopBarPanel> topBar;
-    bool refreshing = true; // true until the list is filled, after the page has opened or "all" was clicked
-    bool hasMore = false;   // whether "all" would show more ports
+    // True from the opening of the page, or a click on "all", until the list is filled.
+    bool refreshing = true;
+    bool hasMore = false; // whether "all" would show more ports
     bool missedToReveal = true;
     DelayedRebuild changes{ [this] { rebuildList(); }, 100, DelayedRebuild::Delay::startsAnew };
 };

@@ -8,8 +8,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A list from which the user selects one port or alias. It updates itself and keeps the selection. Whatever
-// was selected once stays in the list, even if its port disappears.
+// A list from which the user selects one port or alias. It updates itself and keeps the selection. A port or
+// alias that was selected once stays in the list, even if the port disappears.
 class MIDIListPanel : public juce::ListBox,
                       private juce::ListBoxModel,
                       private Tr::MIDIAliasManager::Listener,
@@ -29,7 +29,7 @@ public:
     public:
         virtual ~Listener() = default;
 
-        // `alias` is null if nothing is selected, or one of the special rows above.
+        // `alias` is null if nothing is selected, or a special row such as "(none)".
         virtual void selectionChanged (MIDIListPanel*, Tr::MIDIAlias*) {}
 
         // The user has double-clicked a row, or pressed Return.
@@ -41,7 +41,7 @@ public:
 
     void addListener (Listener* listener) { listeners.add (listener); }
 
-    // Removes further ports from those that the flags let through.
+    // Hides the ports for which `newFilter` returns false, in addition to those that the flags hide.
     void setFilter (std::function<bool (const PortFacts&)> newFilter);
 
     void selectEntry (Tr::MIDIAlias* alias); // null selects "(none)", or nothing if there is no such row
@@ -102,9 +102,10 @@ private:
     const int flags;
     std::function<bool (const PortFacts&)> filter;
     std::vector<PortFacts> entries;
-    std::vector<Tr::MIDIAlias*> pinned; // have been selected, and so stay in the list
+    std::vector<Tr::MIDIAlias*> pinned; // were selected once, and therefore stay in the list
     Tarv::ListenerList<Listener> listeners;
     Selection toldSelection;
-    bool holdsNotices = false; // true while the selection changes in several steps
+    // True while the selection changes in several steps, so that listeners aren't called for each.
+    bool holdsNotices = false;
     DelayedRebuild changes{ [this] { refill(); }, 20, DelayedRebuild::Delay::runsOn };
 };

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 // With the advanced router, both lists offer inputs and outputs. A route can then begin at an output, and
-// passes on what is sent there. It can also end at an input, as if that had received the messages.
+// passes on what is sent there. It can also end at an input, as if the input had received the messages.
 static int listFlags (bool forSources)
 {
     auto* settings = Tarv::ApplicationSettings::getExisting();

@@ -11,8 +11,7 @@ namespace Tr
 class MIDIRoute;
 }
 
-// Is told what the user has done on the page, and must close it in each of these functions. `route` is null
-// if the router has refused the route.
+// Each of these functions must close the page. `route` is null if the router has refused the route.
 class MIDIRouterAddPanelListener
 {
 public:

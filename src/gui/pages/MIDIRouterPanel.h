@@ -7,8 +7,8 @@
 #include "midi/ports/MidiDeviceListListener.h"
 #include "midi/routing/MIDIRouter.h"
 
-// The page "MIDI Router". It lists all routes except hidden ones. The user can switch, add, change and delete
-// them.
+// The page "MIDI Router". It lists all routes except hidden ones. The user can switch routes on and off, and
+// add, change and delete them.
 class MIDIRouterPanel : public EditableListPage,
                         private MIDIRouterAddPanelListener,
                         private Tr::MIDIRouter::Listener,
@@ -19,7 +19,7 @@ public:
     MIDIRouterPanel();
     ~MIDIRouterPanel() override;
 
-    // Null: adds a new route.
+    // If `route` is null, the page adds a new route.
     void openRouteEditor (Tr::MIDIRoute* route);
 
 private:

@@ -26,7 +26,8 @@ static PortFacts factsOf (Tr::MIDIAlias* alias)
     return facts;
 }
 
-// refreshIfNeeded() asks new families for their ports. It is called first, because no lock may be held then.
+// refreshIfNeeded() asks new families for their ports. It is called before the lock is taken, because no lock
+// may be held during this call.
 std::vector<PortFacts> collectPorts()
 {
     Tr::MidiManager::instance()->refreshIfNeeded();

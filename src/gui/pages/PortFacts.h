@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <vector>
 
-// A snapshot of what the pages show of an alias. An alias can also stand for the port that has its name.
+// A snapshot of what the pages show of an alias. It also describes ports, because each port has an alias with
+// the same name.
 struct PortFacts
 {
     Tr::MIDIAlias* alias = nullptr; // identifies the alias, and stays valid
@@ -25,12 +26,12 @@ struct PortFacts
 
     bool isValid() const { return direction != Tr::MIDIAlias::invalid; }
 
-    // Whether this is the alias of a port, with the same name.
+    // Whether a port with the name of this alias is present. The alias then stands for this port.
     bool isPort() const { return hasFlag (Tr::MIDIAlias::directPort); }
 
     bool isRequested() const { return activeRequesters > 0 || passiveRequesters > 0; }
 
-    // Whether the port is needed but absent, and the user hasn't said that this is all right.
+    // Whether the port is needed but absent, and the user hasn't accepted that.
     bool isMissed() const
     {
         return isRequested() && ! isPresent
@@ -48,7 +49,7 @@ struct RouteFacts
     bool hasFlag (uint32_t bits) const { return (flags & bits) != 0; }
 };
 
-// These return all of them except deleted routes, in the order of the managers. Don't call these to paint,
-// because they may search for ports.
+// These return all ports and aliases, and all routes that aren't deleted, in the order of their managers.
+// Don't call these functions while painting, because they may search for ports.
 std::vector<PortFacts> collectPorts();
 std::vector<RouteFacts> collectRoutes();

@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// Decides which project files the page of projects lists: those that the user has added, whose paths are
-// stored, and those found in the search folders.
+// Decides which project files the page of projects lists. These are the files that the user has added, and
+// those found in the search folders. Only the paths of added files are stored.
 namespace ProjectList
 {
 
@@ -45,8 +45,8 @@ bool isProjectFile (const Tarv::BString& path);
 // Compares the file names without extension, ignoring case.
 bool isBefore (const Tarv::BString& pathA, const Tarv::BString& pathB);
 
-// Returns the error message for added files of which `refused` are missing or folders. `all` is the number of
-// added files. The message is empty if no file was refused.
+// Returns the error message after the user has tried to add `all` files. `refused` are those that don't exist
+// or are folders. If there are none, the message is empty.
 Tarv::BString textForRefused (const std::vector<Tarv::BString>& refused, size_t all);
 
 } // namespace ProjectList

@@ -4,12 +4,12 @@
 
 #include <memory>
 
-// Searches for the project files. Each folder has a thread of its own, so that a network drive that doesn't
-// respond delays only its own files.
+// Searches for the project files. Each folder with stored files is checked on a thread of its own, so that a
+// network drive that doesn't respond delays only its own files.
 class ProjectSearch
 {
 public:
-    // `stored` are the files that the user has added. Other files are searched for in the search folders.
+    // `stored` are the files that the user has added. The search folders are searched for further files.
     explicit ProjectSearch (const Tarv::BStringList& stored);
     ~ProjectSearch();
 
@@ -22,5 +22,5 @@ public:
 private:
     struct Answers;
 
-    const std::shared_ptr<Answers> answers; // shared with the threads, which may never end
+    const std::shared_ptr<Answers> answers; // shared with the threads, which may outlive this object
 };

@@ -18,7 +18,8 @@ inline void makeSectionHeader (TarvLabel& label)
     label.setBorderSize ({});
 }
 
-// Draws the text fainter than other texts of the active look, or resets that.
+// Makes the text fainter than other texts of the active look. If `dimmed` is false, restores the usual
+// colour.
 inline void setDimmed (MultilineLabel& text, bool dimmed, float contrast)
 {
     text.clearTextColour();
@@ -34,7 +35,8 @@ inline void setDimmed (juce::Label& text, bool dimmed, float contrast)
                         text.findColour (juce::Label::textColourId).contrasting (contrast));
 }
 
-// Whether the word can be broken anywhere, because Chinese and Japanese are written without spaces.
+// Whether the word contains Chinese or Japanese characters. These languages are written without spaces, and a
+// line may end after any character.
 inline bool breaksAnywhere (const juce::String& word)
 {
     for (auto place = word.getCharPointer(); ! place.isEmpty();)

@@ -5,7 +5,7 @@
 #include "gui/toolkit/stack/TopBarPanel.h"
 #include "gui/toolkit/widgets/TarvTextEditor.h"
 
-// Must close the page in each of these functions.
+// Each of these functions must close the page.
 class VirtualMIDIAddPanelListener
 {
 public:

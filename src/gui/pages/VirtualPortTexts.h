@@ -9,8 +9,8 @@
 namespace VirtualPortTexts
 {
 
-// Returns the name that other programs see. If the two sides have different names, it is that of the side
-// that other programs write to.
+// Returns the name that other programs see. If the two sides of the port have different names, returns the
+// name of the side to which other programs write.
 Tarv::BString nameOf (const Tr::VirtualPort& port);
 
 // Sorts by name, ignoring case. Ports with the same name are in the order inputs, outputs, pairs.
@@ -19,7 +19,7 @@ bool isBefore (const Tr::VirtualPort& a, const Tr::VirtualPort& b);
 // Returns the name without blanks around it. Returns an empty text if a port can't have this name.
 Tarv::BString usableName (const Tarv::BString& typed);
 
-// Whether both sides with this name exist, in one port or in two.
+// Whether an input and an output with this name exist already. They may belong to one port or to two.
 bool isTaken (const std::vector<Tr::VirtualPort>& ports, const Tarv::BString& name);
 
 // Returns the error message for ports that could not be deleted. `names` must not be empty.

@@ -185,7 +185,8 @@ bool Device::removeRequester (Requester* requester, uint32_t released)
     return true;
 }
 
-// Call this when the requests can't be served now. Returns false if none of them waits in this case.
+// Call this when the requests can't be served now. `reason` is the flag of requests that wait in this case.
+// Returns false if there are none.
 bool Device::waitFor (Mode reason)
 {
     const auto mode = requestedMode();
@@ -222,9 +223,9 @@ void Device::closeBroken()
     work.run ([this] { takeStep (&Device::closeUseless); });
 }
 
-// Returns when the step is done. But a thread of the device can't wait for another thread that opens or
-// closes it, because that one may wait for it. In that case the other thread looks at all requests
-// afterwards.
+// Returns when the step is done. But a thread of the device itself can't wait while another thread opens or
+// closes the device, because the other thread may be waiting for it. Then this returns at once, and the other
+// thread handles all requests afterwards.
 void Device::takeTurn (Lock& hold, void (Device::*step) (Lock&))
 {
     hold.unlock();
@@ -278,7 +279,7 @@ void Device::reopen()
         waitFor (waitAfterFailure);
     }
     closeUseless (hold);
-    manager.markChanged (*this); // ports that failed to open it before may try again at once
+    manager.markChanged (*this); // ports that failed to open the device before may try again at once
 }
 
 void Device::openAndClose (Lock& hold)

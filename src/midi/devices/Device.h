@@ -19,8 +19,8 @@ namespace Tr
 
 class DeviceManager;
 
-// A piece of hardware that isn't a MIDI port. Or an alias: a name that stands for such a device and can be
-// given to another one.
+// A piece of hardware that isn't a MIDI port, or an alias. An alias is a name that stands for such a device,
+// and can be assigned to another one.
 //
 // Requesters share a device. It opens in the directions that any of them requests, and closes when there is
 // no request left. When it vanishes, the requests stay, and it opens again when it returns.
@@ -41,7 +41,7 @@ public:
 
     private:
         friend class Device;
-        std::atomic<int> requests{ 0 }; // at most this many, because those for destroyed devices count too
+        std::atomic<int> requests{ 0 }; // may be too high, because requests for destroyed devices count too
     };
 
     // What a request asks for. Without a direction it asks for both. The other bits say in which cases the
@@ -93,9 +93,9 @@ public:
 
     // --- Use ------------------------------------------------------------------------------------------
 
-    // A requester has one request for each device. A new one replaces it. Returns false if the device isn't
-    // open and the request doesn't wait. The request stays in any case: unless you withdraw it, the device
-    // may open later.
+    // A requester has one request for each device. A new request replaces the previous one. Returns false if
+    // the device isn't open and the request doesn't wait. The request stays in any case: unless you withdraw
+    // it, the device may open later.
     bool addRequester (Requester* requester, uint32_t mode);
 
     // Withdraws the request, or one direction of it. Returns false if there is none.
@@ -115,19 +115,22 @@ public:
 
     // --- Deleting and storing it ----------------------------------------------------------------------
 
-    // Returns false if this is a device that isn't unplugged. Aliases of the device are destroyed with it.
+    // Destroys an alias, or a device whose state is `unplugged`, together with its aliases. Returns false for
+    // any other device.
     bool destroy();
 
     // Writes the configuration as the user has set it. Returns false if that is the default.
     virtual bool saveConfig (Tarv::BXmlElement& element) const = 0;
 
-    // Takes the user's configuration from the element or, with `isLent`, that of a project, which is in force
-    // until the loan ends. An element without a configuration sets the default, or ends the loan.
+    // Reads the user's configuration from the element. If the element has none, the default is set.
+    //
+    // With `isLent`, the configuration is that of a project, and is in force until the loan ends. If the
+    // element has none, the loan ends.
     virtual void loadConfig (const Tarv::BXmlElement& element, bool isLent) = 0;
 
 protected:
-    // These open and close directions, at least one. One thread at a time calls them, without a lock. It may
-    // be a thread of the device itself: then they must not wait for it.
+    // These open and close directions, at least one. One thread at a time calls them, without a lock. If that
+    // thread belongs to the device itself, they must not wait for it.
     virtual bool openImpl (uint32_t directions) = 0;
     virtual void closeImpl (uint32_t directions) = 0;
 
@@ -144,14 +147,14 @@ protected:
     // its return.
     void closeBroken();
 
-    // Call this when the configuration has changed. If the device is open, it is closed and opened again for
-    // its requests. Listeners are only told the outcome.
+    // Call this when the configuration has changed. If the device is open, it is closed and opened again.
+    // Listeners are called only once, after that.
     void openAgain();
 
     // The system's name for the device, without the number that tells devices with the same name apart.
     Tarv::BString getBaseName() const;
 
-    // Whether an alias has a configuration for its next device.
+    // Whether this is an unassigned alias with a configuration, which its next device will get.
     std::atomic<bool> ownConfig{ false };
 
 private:

@@ -146,7 +146,8 @@ enum Match
     none
 };
 
-// "COM1" isn't found in "COM12".
+// Tells where `text` contains `name`. A number at the end of `name` must be complete, so "COM1" isn't found
+// in "COM12".
 Match match (const BString& text, const BString& name)
 {
     if (text.equals (name, true))

@@ -23,7 +23,7 @@ namespace Tr
 // DeviceTypes owns it and finds it by its type code.
 //
 // The public functions are thread-safe. Names are compared as a whole, ignoring case. Destroyed devices are
-// never found. The first search looks for the devices.
+// never found. The first function that needs the list of devices asks the system for it.
 class DeviceManager
 {
 public:
@@ -90,7 +90,8 @@ public:
 
     // --- Settings -------------------------------------------------------------------------------------
 
-    // The aliases that have a device. Loading destroys all others.
+    // These load and save the aliases that have a device. Loading destroys all aliases that aren't in the
+    // settings.
     void loadAliases (Tarv::ApplicationSettings& settings);
     void saveAliases (Tarv::ApplicationSettings& settings);
 
@@ -101,8 +102,8 @@ public:
     void loadAliasConfig (const Tarv::BIniSection& section);
     Tarv::BIniSection saveAliasConfig();
 
-    // The configurations that a project lends are in force until it closes. If the user changes one
-    // meanwhile, that one stays.
+    // The configurations that a project lends are in force until it closes. If the user changes one of them
+    // meanwhile, the user's configuration stays in force.
     void lendAliasConfig (const Tarv::BIniSection& section);
     void endLoans();
 

@@ -33,8 +33,9 @@ constexpr bool isAvailable (DeviceState state)
     return state <= DeviceState::outputOpen;
 }
 
-// The first two return which directions are open, or wait, in a state. The last two return the state in which
-// the given directions are open, or wait. Without a direction that is `closed`, or `unplugged`.
+// The first two return the directions that are open or pending in a state. The last two return the state in
+// which the given directions are open or pending. If no direction is given, openState returns `closed` and
+// pendingState returns `unplugged`.
 uint32_t openDirections (DeviceState state, uint32_t has);
 uint32_t pendingDirections (DeviceState state, uint32_t has);
 DeviceState openState (uint32_t directions, uint32_t has);

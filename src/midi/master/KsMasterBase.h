@@ -7,8 +7,8 @@
 namespace Tr
 {
 
-// What the lower folders know of the application master. The public functions are thread-safe, with or
-// without a master. The master derives from this class, and only it sets the values.
+// The part of the application master that the lower folders may use. The public functions are thread-safe,
+// with or without a master. The master derives from this class, and only it sets the values.
 class KsMasterBase
 {
 public:
@@ -22,9 +22,9 @@ public:
         shutdown
     };
 
-    // A listener is in the list once, and may be added before there is a master. After a master has ended,
-    // both functions do nothing until the next one starts. Removal may wait for a running call, so hold no
-    // lock.
+    // A listener may be added before there is a master. Adding it twice has no effect. After a master has
+    // ended, both functions do nothing until the next master starts. Removal may wait for a running call, so
+    // hold no lock.
     static void addMasterListener (KsMasterListener* listener);
     static void removeMasterListener (KsMasterListener* listener);
 
@@ -41,8 +41,8 @@ public:
     // by functions that execute commands.
     static inline Tarv::BString commandFolder;
 
-    // Sends the text to every receiver of messages. Kinds: 0 details and 1 information, both only while
-    // verbose; 2 error; 3 always shown.
+    // Sends the text to every receiver of messages. The kinds are 0 (details), 1 (information), 2 (error) and
+    // 3 (always shown). Kinds 0 and 1 are sent only while isVerbose() is true.
     static void reportMessage (const Tarv::BString& text, int kind);
 
     KsMasterBase (const KsMasterBase&) = delete;

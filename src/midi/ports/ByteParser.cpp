@@ -75,7 +75,8 @@ void ByteParser::parseStatus (uint8_t byte, Output& output)
         sysEx.push_back (byte);
         output.parsed (sysEx.data(), static_cast<int> (sysEx.size()));
     }
-    // An F7 that comes elsewhere ends a SysEx that has lost bytes. So that SysEx is dropped.
+    // Drops an unfinished SysEx. On a line, every status byte interrupts a SysEx. From other sources, only F0
+    // and F7 do.
     if (byte == sysExStart || byte == sysExEnd || source == line)
         dropSysEx();
     isInSysEx = byte == sysExStart;

@@ -20,14 +20,14 @@ constexpr int longestSysEx = 1 << 20;
 bool isWholeMessage (const uint8_t* bytes, int length);
 
 // Makes whole MIDI 1.0 messages out of the bytes of one source. Incomplete messages are dropped. A real-time
-// byte comes out at once. Running status is restored. Short messages allocate no memory.
+// byte is passed on at once. Running status is restored. Short messages allocate no memory.
 class ByteParser
 {
 public:
     enum Source
     {
-        // A stream without borders, such as a serial line: a message may continue in the next call. If an
-        // open SysEx is interrupted by any other status byte than a real-time byte, it is dropped.
+        // A continuous stream, such as a serial line. A message may continue in the next call. If an open
+        // SysEx is interrupted by any other status byte than a real-time byte, it is dropped.
         line,
 
         // Each call brings messages of its own. Only a SysEx may come in pieces, with other messages between

@@ -18,8 +18,8 @@ public:
 
     bool isEmpty() const;
 
-    // `ending` is a message for which isEnding returns true. `holds` returns whether the note, pedal or pitch
-    // wheel that it ends is on. `hold` marks that as on.
+    // `ending` must be a message for which isEnding returns true. It stands for the note, pedal or pitch
+    // wheel that it ends: `holds` returns whether that is on, and `hold` marks it as on.
     bool holds (const uint8_t* ending) const;
     void hold (const uint8_t* ending);
 

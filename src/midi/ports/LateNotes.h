@@ -16,7 +16,8 @@ class LateNotes
 public:
     static constexpr int moment = 200; // in ms; notes that are still held then begin
 
-    // Returns whether the message must go no further. `heldNotes` are the notes that sound already.
+    // Returns true if the message must not be played, because it is a Note On that now waits here, or only
+    // ends a note that was waiting. `heldNotes` are the notes that sound already.
     bool take (const uint8_t* message, int length, const HeldNotes& heldNotes);
 
     // Returns and removes the notes that still wait, in their order.

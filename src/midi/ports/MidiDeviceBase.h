@@ -19,9 +19,9 @@ namespace Tr
 
 class MidiManagerDev;
 
-// One MIDI port: closed, being opened, or open. The MIDI manager owns it. It opens and closes the port from
-// any thread, one at a time. It deletes the port after closing it, when no thread sends to it or delivers
-// from it any more.
+// One MIDI port: closed, being opened, or open. The MIDI manager owns the port. It may open and close the
+// port on any thread, but on one at a time. It deletes the port after closing it, as soon as no thread sends
+// to it or delivers from it any more.
 //
 // Every derived destructor must call close() first, and then wait for the port's own thread if there is one.
 class MidiDeviceBase : public std::enable_shared_from_this<MidiDeviceBase>
@@ -58,7 +58,7 @@ public:
 
     Tarv::BString displayName() const { return getDescriptor()->displayName(); }
 
-    // For the MIDI manager. The entry that has this port; null before and afterwards.
+    // Used by the MIDI manager. The entry that this port belongs to; null while it belongs to none.
     MidiManagerDev* getEntry() const { return ownEntry.load(); }
 
     void setEntry (MidiManagerDev* owner) { ownEntry.store (owner); }

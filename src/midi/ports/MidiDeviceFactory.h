@@ -22,7 +22,7 @@ class MidiDeviceBase;
 // A family of MIDI ports: lists them and creates port objects for them. It joins the MIDI manager with
 // MidiManager::addFactory and leaves it when it is deleted.
 //
-// The manager calls a family while it holds its own lock. So a family must not hold `lock` when it calls the
+// The manager calls a family while it holds MidiLock. So a family must not hold `lock` when it calls the
 // manager.
 class MidiDeviceFactory : public Tarv::AutoDelete
 {
@@ -56,8 +56,8 @@ public:
     virtual void displayNames (bool isInput, Tarv::BStringList& list);
     virtual void descriptors (bool isInput, Descriptors& list);
 
-    // Returns the present name of the port that had this name while a JACK server used its device. Empty if
-    // there is none.
+    // Returns the present name of the port that had the given name while a JACK server used its device. Old
+    // settings contain such names. Empty if there is no such port.
     virtual Tarv::BString findByFormerName (bool, const Tarv::BString&) { return {}; }
 
     // See PortNumbers.
@@ -67,7 +67,7 @@ public:
     // Creates a closed port. Returns null if the family can't create one for this descriptor.
     virtual std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) = 0;
 
-    // Makes the manager read the ports again at its next refresh, even if their number is the same.
+    // Makes the manager read the ports again at its next refresh, even if there are as many as before.
     virtual void markChanged() { changed.store (true); }
 
     bool hasChanged() const { return changed.load(); }

@@ -79,7 +79,7 @@ private:
     {
         message,
         endNotes,
-        catchUp,       // late notes wait until the message's time
+        catchUp,       // Note Ons wait until the message's time
         beginLateNotes // if that time is over
     };
 

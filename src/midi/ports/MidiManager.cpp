@@ -40,7 +40,7 @@ MidiManager* MidiManager::instance()
     if (auto* existing = getExisting())
         return existing;
 
-    MIDIRouter::instance(); // Created before the manager, so that it is deleted after it.
+    MIDIRouter::instance(); // created before the manager, so that the router is deleted after it
     auto* manager = theManager.get();
     manager->announce();
     return manager;
@@ -111,7 +111,8 @@ MidiManager::~MidiManager()
     const MidiLock hold;
     for (auto& entry : inputs.owned)
         if (const auto port = entry->getState()->port)
-            // The listeners of its messages may be gone.
+            // The port must not deliver messages any more, because the listeners that would get them may be
+            // gone.
             static_cast<MidiInputBase&> (*port).dataListener = nullptr;
     for (auto* entries : { &inputs, &outputs })
         for (auto& entry : entries->owned)

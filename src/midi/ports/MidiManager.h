@@ -91,8 +91,8 @@ public:
     // Don't call this while you hold the lock of a family.
     int findDeviceIndex (const Tarv::BString& displayName, bool isInput, int32_t typeCode = 0) const;
 
-    // Finds an entry by a condition. It looks first at `lastIndex`, where the previous call has found it.
-    // Returns -1 if there is none.
+    // Finds the entry for which the function returns true. Looks first at `lastIndex`, where the previous
+    // call found it, and updates `lastIndex`. Returns -1 if there is none.
     int findAgain (std::atomic<int>& lastIndex, bool isInput,
                    const std::function<bool (const MidiManagerDev&)>& isMeant);
 
@@ -101,7 +101,7 @@ public:
     int findOrAddOutput (const Tarv::BString& displayName, int32_t typeCode, bool add);
 
     // Several families may have ports with the same name. The aliases of that name then stand for a present
-    // port, and among several present ones for the port that was preferred last. Inside a
+    // one. If several are present, they stand for the port that was passed to this function last. Inside a
     // MIDIAliasManager::Update this takes effect at its end.
     void preferPort (MidiManagerDev& port);
 
@@ -132,8 +132,8 @@ public:
     // Opens the requested ports that are present, and closes all others.
     void applyOpenStates();
 
-    // Whether this thread is retrying a port that failed to open before. Errors then don't belong to the
-    // command that this thread is executing: they were reported at the first attempt.
+    // Whether this thread is retrying a port that failed to open before. If it is, errors don't belong to the
+    // command that this thread is executing, because they were reported at the first attempt.
     static bool isTryingAgain();
 
     enum AliasPortState
@@ -205,9 +205,9 @@ public:
     void addMessageListener (MIDIMessageListener* listener);
     void addOutputListener (MIDIMessageListener* listener);
 
-    // Of incoming messages; add with addMessageListener.
+    // Get all incoming messages. Add them with addMessageListener.
     Tarv::ListenerList<MIDIMessageListener> messageListeners;
-    // Of outgoing messages; add with addOutputListener.
+    // Get all outgoing messages. Add them with addOutputListener.
     Tarv::ListenerList<MIDIMessageListener> outputListeners;
     Tarv::ListenerList<RouteActivityListener> routeActivityListeners;
     Tarv::ListenerList<MidiManagerDeviceControlListener> controlListeners;
@@ -225,11 +225,12 @@ public:
 
     Tarv::BTimer refreshTimer;
     Tarv::BTimer slowRefreshTimer;
-    Tarv::BTimer checkPendingTimer; // Half its interval is the shortest time between attempts to open.
+    // Half its interval is the shortest time between two attempts to open a port.
+    Tarv::BTimer checkPendingTimer;
     Tarv::BTimer notifyPendingTimer;
     Tarv::BTimer byteCountTimer;
     Tarv::BTimer openTimer;     // opens and closes ports for threads that deliver MIDI
-    Tarv::BTimer feedbackTimer; // switches off routes that carry too much, for the same threads
+    Tarv::BTimer feedbackTimer; // stops routes that carry too much, for threads that deliver MIDI
 
     void onTimer (Tarv::BTimer* timer) override;
 
@@ -368,7 +369,8 @@ private:
     Table inputs;
     Table outputs;
     bool closeEverything GUARDED_BY (MidiLock::shared) = false; // stopped with closeAll
-    // The timers can't be asked, because they count as running during their own call.
+    // Whether the timers were started and have yet to call onTimer. The timers themselves can't be asked,
+    // because they also count as running during that call.
     bool retryTimerStarted GUARDED_BY (MidiLock::shared) = false;
     bool notifyTimerStarted GUARDED_BY (MidiLock::shared) = false;
     uint32_t lastPreference GUARDED_BY (MidiLock::shared) = 0;

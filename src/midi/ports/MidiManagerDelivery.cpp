@@ -49,7 +49,7 @@ struct MidiManager::Sender
 {
     const void* player;
     const MidiManagerDev* from = nullptr; // the port that the route comes from; null: no route
-    uint32_t lostTargets = 0;             // the port's value when its targets were read
+    uint32_t lostTargets = 0;             // of `from`, when its targets were read
     bool isEnding = false; // whether the hub sends the message, to end what the player has left on
 
     bool hasLost (const MidiManagerDev& target) const
@@ -282,8 +282,8 @@ void MidiManager::resendNoteEnds (MMDevOut& output)
     endNotes (output, NoteHolders::noPlayer);
 }
 
-// Ends the notes that have begun since endAllNotes, and keeps later messages from the port. Ends that the
-// port doesn't take stay in the table until it is back.
+// Ends the notes that have begun since endAllNotes, and keeps later messages from the port. If the port
+// doesn't take the end of a note, that stays recorded until the port is back.
 void MidiManager::lockOut (MMDevOut& output, MidiOutputBase& port)
 {
     const Lock hold (output.sending);

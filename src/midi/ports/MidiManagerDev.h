@@ -53,7 +53,7 @@ public:
         MIDIAlias* primaryAlias = nullptr;
         MIDIAliasList aliases;     // all that stand for this port
         RouteTargets routeTargets; // the ports that get this port's messages
-        uint32_t lostTargets = 0;  // the value of MidiManagerDev::lostTargets at that time
+        uint32_t lostTargets = 0;  // MidiManagerDev::lostTargets when `routeTargets` were set
 
         bool isOpen() const { return present && port != nullptr && port->isOpen(); }
 
@@ -100,7 +100,7 @@ protected:
     // Called when the entry gets a new port.
     virtual void preparePort (MidiDeviceBase&) {}
 
-    // The options in the form in which the settings keep them; see MidiManagerSettings.cpp.
+    // Returns the options as text for the settings; see MidiManagerSettings.cpp.
     virtual Tarv::BString optionsText (bool wanted) const = 0;
 
     virtual void readOptions (const Tarv::BString&) {}
@@ -131,8 +131,9 @@ private:
 
     Tarv::Published<State> state;
 
-    // Increases when the port loses a target, before its notes there are ended. By this a sender notices that
-    // a target may no longer be one.
+    // Increases when a target no longer gets this port's messages, before the port's notes are ended there. A
+    // sender that has read the targets compares this with State::lostTargets. If the values differ, a target
+    // may have been lost meanwhile.
     std::atomic<uint32_t> lostTargets{ 0 };
 
     uint32_t preference GUARDED_BY (MidiLock::shared) = 0; // see MidiManager::preferPort
@@ -201,7 +202,7 @@ private:
 
     // Held while the port sends. No listener is called while it is held. Never taken while MidiLock is held.
     Mutex sending;
-    NoteHolders holders GUARDED_BY (sending);    // of notes there, or further along its routes
+    NoteHolders holders GUARDED_BY (sending);    // of notes at this port, or at ports that its routes lead to
     bool isClosing GUARDED_BY (sending) = false; // whether new messages are kept from the port
 };
 

@@ -5,8 +5,9 @@
 namespace Tr
 {
 
-// Called when the MIDI manager opens or closes a port, or has something to say about it. The index is that in
-// the table of inputs or outputs. Called without a lock, on the thread that opens or closes the port.
+// Called when the MIDI manager opens or closes a port, or reports something about it. `index` is the port's
+// index in the table of inputs or outputs. Called without a lock, on the thread that opens or closes the
+// port.
 class MidiManagerDeviceControlListener
 {
 public:

@@ -8,7 +8,8 @@
 #include <utility>
 
 // Opens and closes ports as they are requested. What to do with an entry is decided while MidiLock is held,
-// and done without it. One thread at a time does it, and then looks at the entry again.
+// and done after the lock is released. Only one thread at a time works on an entry. It goes on until there is
+// nothing left to do.
 
 namespace Tr
 {
@@ -253,8 +254,8 @@ void MidiManager::openPort (MidiManagerDev& entry)
                                           { listener.portStateChanged (entry.index, isInput); });
 }
 
-// Lets the next attempt follow at once. If the port was lost soon after each of the last openings, it has to
-// wait.
+// Allows the next attempt at once. But if the port was lost soon after each of the last openings, the next
+// attempt has to wait.
 void MidiManager::forgetAttempt (MidiManagerDev& entry)
 {
     if (entry.quickLosses <= 3)
@@ -329,7 +330,8 @@ void MidiManager::shutPort (MidiManagerDev& entry, MidiDeviceBase& port)
     const Lock hold (output.sending);
     output.isClosing = false;
     if (wasThere && isThere())
-        // Without this, the next opening would end notes that another program plays there.
+        // All notes there have ended, so they are forgotten. Otherwise the next opening would end them again,
+        // although another program may play them by then.
         output.holders.lineClosed();
 }
 
@@ -343,7 +345,7 @@ void MidiManager::closePort (MidiManagerDev& entry)
         wasPending = std::exchange (entry.pendingNotified, false);
         entry.openReported = false;
         entry.lastOpenAttempt = 0;
-        // If it is still requested, the port is only missing, which the user knows.
+        // If the port is still requested, it is only missing, and the user has been told that already.
         if (closeEverything || ! entry.isRequested())
         {
             entry.alerted = false;

@@ -191,8 +191,8 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
         }
         else
         {
-            // An entry of another family may have this name. The new port takes it over if the old one is
-            // absent.
+            // An entry of another family may have this name. If the port of that entry is absent, the new
+            // port takes over the entry.
             entry = table (isInput).at (findDeviceIndex (name, isInput));
             if (entry == nullptr || entry->isPresent())
                 entry = &addEntry (isInput, port->clone());
@@ -319,7 +319,8 @@ void MidiManager::setDevice (MidiManagerDev& entry, std::shared_ptr<MidiDeviceBa
     if (auto old = entry.getState()->port)
     {
         entry.openReported = false;
-        // Must come first: the family may be removed on another thread, which then waits for this port.
+        // This must come first, because another thread may remove the family, and then waits for the ports in
+        // this list.
         retiredPorts.add (old);
         MidiLock::afterwards (
             [old]
@@ -357,8 +358,8 @@ void MidiManager::clearEntry (MidiManagerDev& entry)
             state.present = false;
             state.primaryAlias = nullptr;
             state.aliases = {};
-            // Its targets stay for now: updateRouteTargets removes them, and then ends the notes that it has
-            // left on there.
+            // The port's targets stay for now. updateRouteTargets removes them later, and ends the notes that
+            // the port has left on there.
         });
     entry.resetOptions();
     entry.quiet = entry.alerted = entry.pendingNotified = entry.retryLater = false;

@@ -74,7 +74,7 @@ void saveNumbers (MidiDeviceFactory& devices, Tarv::ApplicationSettings& setting
 {
     Tarv::BIniSection section;
     for (const auto& [key, value] : settings.getSection (numbersSection)->getAll())
-        if (! Tarv::isDigit (key.view().back())) // a switch of the page about ports
+        if (! Tarv::isDigit (key.view().back())) // a switch of the page about ports, which stays
             section.setString (key, value);
     int count = 0;
     for (const auto isInput : { true, false })

@@ -23,8 +23,9 @@ public:
     void sent (Player player, const uint8_t* message, int length);
     void notSent (Player player, const uint8_t* message, int length);
 
-    // Whether this ending must be sent when the player leaves: the player holds the note, and no other player
-    // does. If others hold the note too, the player doesn't hold it any more afterwards.
+    // Call this for each ending of a player that leaves. Returns true if the ending must be sent, because the
+    // player holds the note and no other player does. If others hold the note too, returns false and records
+    // that this player has released it.
     bool isDue (Player player, const uint8_t* ending);
 
     std::vector<HeldNotes::Message> endings (Player player);
@@ -32,15 +33,16 @@ public:
     // Returns each player that holds something, including `noPlayer`.
     std::vector<Player> players() const;
 
-    // Whether something is owed that hasn't been fetched yet with `endings (nobody)`.
+    // Whether something is owed that hasn't been fetched yet with `endings (noPlayer)`.
     bool isOwing() const { return owing; }
 
     // Call `lineReturned` when the line is back after a loss. The last messages may not have arrived, even if
-    // the port took them. So the ends of all notes are owed that have begun since the line opened, including
-    // those that have ended. They stay recorded, because the line can be lost again before the ends arrive.
+    // the port took them. So the output is owed the ends of all notes that have begun since the line opened,
+    // even of those that have ended. These notes stay recorded, because the line can be lost again before the
+    // ends arrive.
     //
-    // Call `lineClosed` after the port was closed on purpose. Then all ends have arrived, and the record is
-    // cleared.
+    // Call `lineClosed` after the port was closed while its line was present. All ends have arrived then, so
+    // the notes that have begun are forgotten.
     void lineReturned();
     void lineClosed();
 

@@ -41,7 +41,7 @@ void forEachName (PortNumbers::Ports ports, Function&& function)
     }
 }
 
-// Ports of one interface that can't be told apart otherwise get their position as a part of their name.
+// If ports of one interface can't be told apart in another way, adds the position of each one to its name.
 // Returns whether there were any.
 bool nameByPlace (PortNumbers::Ports ports)
 {
@@ -97,7 +97,7 @@ void PortNumbers::number (Ports alike)
         const auto& name = std::get<0> (own);
         for (auto other = known.lower_bound ({ name, {}, {} });
              other != known.end() && std::get<0> (other->first) == name;)
-            if (other->second == port->instance) // the number of an absent port
+            if (other->second == port->instance) // the port that had this number is absent
                 other = known.erase (other);
             else
                 ++other;

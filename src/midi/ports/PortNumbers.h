@@ -11,8 +11,9 @@
 namespace Tr
 {
 
-// Numbers the ports of one family and direction that have the same name. A port keeps its number while others
-// come and go. When it returns after an absence, it gets its number back, unless another port has it by then.
+// Gives numbers to ports that have the same name, within one family and direction. A port keeps its number
+// while others come and go. When it returns after an absence, it gets its number back, unless another port
+// has it by then.
 class PortNumbers
 {
 public:
@@ -21,8 +22,8 @@ public:
     // Sorts the ports by name and numbers them. None may be null.
     void assign (Ports ports);
 
-    // The numbers of ports that share a name, for the settings. `restore` replaces all numbers that are known
-    // so far. It returns false if nothing changed.
+    // `listShared` returns the numbers of all ports that share a name, so that they can be stored in the
+    // settings. `restore` replaces all known numbers by the stored ones. It returns false if nothing changed.
     struct Known
     {
         Tarv::BString name, portId, interfaceId;

@@ -22,7 +22,7 @@ public:
     RetiredPorts();
     ~RetiredPorts() override; // waits for the last users
 
-    // The caller keeps a pointer to the port until it has closed it.
+    // The caller must keep a pointer to the port until it has closed the port.
     void add (std::shared_ptr<MidiDeviceBase> port);
 
     // Returns when none of the family's ports is left. Call this without a lock, and without a pointer to

@@ -14,8 +14,8 @@ using Fate = SendQueue::Fate;
 namespace
 {
 
-constexpr size_t maxQueued = 1366;  // messages: 4 KiB of notes
-constexpr int longestSearch = 4096; // messages
+constexpr size_t maxQueued = 1366;  // in messages; 4 KiB if all are notes
+constexpr int longestSearch = 4096; // in messages
 
 constexpr uint8_t clock = 0xF8, activeSensing = 0xFE, systemReset = 0xFF;
 
@@ -39,8 +39,8 @@ bool isNoteOff (Bytes message)
     return message.size() == 3 && (kindOf (message) == 0x80 || (kindOf (message) == 0x90 && message[2] == 0));
 }
 
-// Whether a new value replaces an older one. Some controllers are steps of a longer message, and others are
-// commands.
+// Whether a new value of this controller replaces an older one. Some controllers are steps of a longer
+// message, and others are commands, so all their values must be sent.
 bool isControllerValue (uint8_t number)
 {
     return number != 0 && number != 6 && number != 32 && number != 38 && (number < 96 || number > 101)
@@ -69,7 +69,7 @@ bool isSameSubject (Bytes one, Bytes other)
     return (one[0] & 0x0F) == (other[0] & 0x0F) && (! hasNumber || one[1] == other[1]);
 }
 
-// Whether `message` must stay behind `waiting`, because that may change any value.
+// Whether `message` must stay behind `waiting`, because `waiting` may change any value.
 bool isBarrier (Bytes waiting, Bytes message)
 {
     return waiting.size() > 3 || waiting[0] == 0xF0 || waiting[0] == systemReset

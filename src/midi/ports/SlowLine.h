@@ -5,11 +5,13 @@
 namespace Tr
 {
 
-// Decides what a line gets that is slower than the player. It is a rule for SendQueue, for whole messages.
+// Decides which messages a line gets if it is slower than the player. This is a rule for SendQueue, and needs
+// whole messages.
 //
-// Clocks and active sensing are never sent. When as many messages wait as make 4 KiB of notes, new Note Ons
-// are refused. Any other new short message then replaces the waiting message that it makes obsolete: an older
-// value of the same controller, bend or pressure, or the Note On that it ends.
+// Clocks and active sensing are never sent. While 1366 messages are waiting (4 KiB of notes), new Note Ons
+// are refused. Any other new short message then replaces a waiting one if it makes that obsolete. An older
+// value of the same controller, bend or pressure is obsolete, and so is a Note On if the new message ends the
+// note.
 Tarv::SendQueue::Fate admitToSlowLine (Tarv::SendQueue::Messages& waiting, Tarv::SendQueue::Bytes message);
 
 // Whether the message ends a note, a pedal or a bent pitch wheel. Such messages are still sent when a line

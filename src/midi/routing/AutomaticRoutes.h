@@ -18,8 +18,8 @@ enum class ReleasedRoute
     removed
 };
 
-// Call this to end what holdRoute began. A route is removed with its last blocker. But if the user has
-// disabled it, it stays, so that it is still disabled when its owner comes back.
+// Call this to end what holdRoute began. A route is removed with its last blocker. But a route that the user
+// has disabled stays, so that it is still disabled when the device or peer comes back.
 ReleasedRoute releaseRoute (MIDIRoute& route, MIDIRoute::Blocker* blocker);
 
 } // namespace Tr

@@ -5,8 +5,8 @@
 namespace Tr
 {
 
-// Adds the routes of old settings, which have a section of their own, to a route set in the new form. If
-// there were any, the router is empty afterwards.
+// Old settings keep their routes in the section "MIDI.routes". Moves these routes to the route set `setName`,
+// which is stored in `section`. If there were any, the router is empty afterwards.
 void importLegacyRoutes (const Tarv::BString& section, const Tarv::BString& setName);
 
 } // namespace Tr

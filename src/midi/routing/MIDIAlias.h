@@ -24,8 +24,8 @@ class MidiManagerDev;
 // A name for a MIDI port of one direction. It stays when the port goes, changes its name or is replaced by
 // another. Its device is the display name of the port that it stands for, or empty.
 //
-// Three sources can determine the device, and each keeps its own value. A port that has the name of the alias
-// counts while it is plugged in. Otherwise the open project counts, and otherwise the user's choice.
+// Three sources can determine the device, and each keeps its own value. The first one that has a value
+// counts: a present port with the same name as the alias, then the open project, then the user's choice.
 //
 // Aliases belong to the alias manager and live as long as it does. Any thread may read them. Names are
 // changed through the alias manager, which calls its listeners.
@@ -45,7 +45,7 @@ public:
         directPort = 0x02,         // its own port is present
         noPersistentDevice = 0x04, // it has no device on purpose
         internal = 0x08,           // never reported as unassigned
-        dismissed = 0x20,          // the user has disconnected its device; not missed until it is back
+        dismissed = 0x20,          // the user has disconnected its device; not reported until that is back
         addedPending = 0x40,       // listeners haven't been told yet that it was added
         changedPending = 0x100,    // listeners haven't been told yet that it changed
         passMark = 0x400000        // used while a port family updates its automatic aliases
@@ -97,27 +97,26 @@ public:
 
     void setName (const Tarv::BString& name);
 
-    // `setOwnPort` sets the value of the plugged-in port, `setDevice` that of the user. They return whether
-    // the value changed. An empty value means none. So does the alias's own name as the value of a project or
-    // the user.
+    // `setOwnPort` sets the value of the present port, and `setDevice` that of the user. They return whether
+    // the value changed. An empty text removes the value. In `setDevice`, the alias's own name does the same.
     bool setOwnPort (const Tarv::BString& displayName);
     bool setDevice (const Tarv::BString& name);
 
-    // Call this when the device has a new name. Changes the value of the project or, without one, that of the
-    // user.
+    // Call this when the device has a new name. Changes the value of the project. If the project has none,
+    // changes that of the user.
     bool followDevice (const Tarv::BString& name);
 
-    // `project` is the name of the project's file. What it lends ends when it closes, or when the user
-    // overrules it. A project that was overruled can't lend again until it is closed, even in a later run of
-    // the program.
+    // `project` is the name of the project's file. The loan ends when the project closes, or when the user
+    // chooses another device. In the latter case the project can't lend again until it is closed, even in a
+    // later run of the program.
     bool lendDevice (const Tarv::BString& name, const Tarv::BString& project);
     bool overruleLoan();
     void restoreOverruling (const Tarv::BString& project);
     bool endLoan();
 
     // Active requesters keep the port open. Passive ones only mark the alias as used. A requester is in each
-    // list once. These functions return whether the list changed. Call them without a lock, because the first
-    // and the last requester open or close the port at once.
+    // list once. These functions return whether the list changed. Call them without a lock, because they open
+    // or close the port when the first requester comes or the last one leaves.
     bool addRequester (MIDIDeviceRequester* requester);
     bool removeRequester (MIDIDeviceRequester* requester);
     bool addPassiveRequester (MIDIDeviceRequester* requester);
@@ -132,7 +131,8 @@ public:
     // Whether the other alias, of the other direction, stands for the same device.
     bool matches (const MIDIAlias& other) const;
 
-    // Returns the alias that has the name of the port that this one stands for, or null without a device.
+    // Returns the alias whose name is the device of this alias. That can be this alias itself. Null if this
+    // alias has no device.
     MIDIAlias* resolve();
 
     // Both return false and write nothing if the alias is invalid.

@@ -35,7 +35,8 @@ public:
     public:
         virtual ~Listener() = default;
 
-        virtual void aliasesChanged() {} // after the two below, and when ports or requests changed
+        // Called after the two functions below, and when ports or requests changed.
+        virtual void aliasesChanged() {}
 
         virtual void aliasAdded (MIDIAlias*) {}
 
@@ -93,8 +94,9 @@ public:
     int createAlias (const Tarv::BString& name, const Tarv::BString& device, int direction, int flags = -1);
     int addAlias (std::unique_ptr<MIDIAlias> alias);
 
-    // For changes by the user, which end what a project has lent. `assign` gives an alias another name and a
-    // device. An empty `newName` keeps the name. Returns whether anything was created or changed.
+    // Call these when the user assigns a device. If the open project has lent another device to the alias,
+    // the loan ends. `assign` can also rename the alias. An empty `newName` keeps the name. Returns whether
+    // anything was created or changed.
     bool assign (const Tarv::BString& name, int direction, const Tarv::BString& newName,
                  const Tarv::BString& device, bool create);
     bool assignDevice (const MIDIAlias& alias, const Tarv::BString& device);
@@ -103,10 +105,9 @@ public:
     // Call this when the device has a new name: see MIDIAlias::followDevice.
     void followDevice (MIDIAlias& alias, const Tarv::BString& device);
 
-    // For aliases from a file. If there is an alias with this name, it takes over the spelling of the name,
-    // and with `takeDevice` the device. Otherwise the new alias is added. `lender` is the project that lends
-    // the device. If it is empty, the device is the user's choice. Returns the index, or -1 for an invalid
-    // alias.
+    // Adds an alias from a file. If there is an alias with this name already, that one gets the new spelling
+    // of the name and, with `takeDevice`, the new device. `lender` is the project that lends the device. If
+    // it is empty, the device is the user's choice. Returns the index, or -1 for an invalid alias.
     int mergeAlias (std::unique_ptr<MIDIAlias> alias, bool takeDevice, const Tarv::BString& lender);
     MIDIAlias* addFromDefinition (const Tarv::BXmlElement& element, const Tarv::BString& lender = {});
     MIDIAlias* addFromJSON (const Tarv::BVar& value, Tarv::ErrorMessageCallback* errors,
@@ -125,7 +126,8 @@ public:
     // calls this after its tables have changed.
     void syncWithPorts();
 
-    // The user's choices. Loading removes them from the aliases that aren't in the settings.
+    // These load and save the devices that the user has chosen. Aliases that aren't in the loaded settings
+    // lose their choice.
     void loadSettings (Tarv::ApplicationSettings& settings);
     void saveSettings (Tarv::ApplicationSettings& settings) const;
 
@@ -159,7 +161,7 @@ private:
     Tarv::BString alertedNames GUARDED_BY (MidiLock::shared); // empty: there is no alert
 
     std::atomic<MidiPortTables*> currentTables{ nullptr };
-    // The same object, in a list that can wait for running calls.
+    // Has the same object as `currentTables`. Removing it from this list waits for running calls.
     Tarv::ListenerList<MidiPortTables> portTables;
     Tarv::ListenerList<Listener> listeners;
     Tarv::BTimer alertTimer;

@@ -31,7 +31,8 @@ BString deviceKey (int number)
     return "Device" + BString::fromInt (number);
 }
 
-// The key for the open project that the user has overruled with this device.
+// Returns the key for the open project. It is stored if the user has chosen this device instead of the one
+// that the project lends.
 BString projectKey (int number)
 {
     return "Project" + BString::fromInt (number);

@@ -21,9 +21,9 @@ namespace Tr
 
 class MIDIAlias;
 
-// Sends the MIDI of one port to another: what the first one receives, or what is sent to it. The ports are
-// given by their aliases. Create a route and hand it to MIDIRouter::add. While it is in use, it requests both
-// ports.
+// Sends the MIDI of one port to another. An input passes on the MIDI that it receives, and an output the MIDI
+// that is sent to it. The ports are given by their aliases. Create a route and hand it to MIDIRouter::add.
+// While it is in use, it requests both ports.
 //
 // The router keeps a removed route, marked as deleted, and uses it again for the same two aliases. So a
 // pointer to a route in the router stays valid as long as the router exists. Any thread may read and change
@@ -40,7 +40,7 @@ public:
         disabled = 0x10,
         added = 0x20, // the router has it
         deleted = 0x40,
-        resting = 0x80 // carries nothing until it is switched off and on; see ReturnLoad
+        resting = 0x80 // carries nothing until the user switches it off and on; see ReturnLoad
     };
 
     // Base of objects that create routes which the user must not delete. Its destructor releases all its
@@ -84,9 +84,9 @@ public:
     // Used only if the route leads back to the peer that it comes from.
     ReturnLoad returnLoad;
 
-    void rest(); // stops the route if `returnLoad` is too much
+    void rest(); // sets the flag `resting` if `returnLoad` is too much
 
-    // The beginning of the ids of the alerts about that.
+    // Begins the id of each alert about a resting route.
     static constexpr const char* feedbackAlert = "MIDIRouter.feedback.";
 
     // Returns false, and changes nothing, if the route is deleted already or has a blocker.

@@ -71,8 +71,8 @@ public:
         enterSet();
     }
 
-    // Called at the start, and when other settings were imported. Imported routes replace the present ones.
-    // If a project is open, they do so when it closes.
+    // Called at the start, and when other settings were imported. The routes in these settings replace the
+    // present ones. If a project is open, that happens when the project closes.
     void settingsLoading (ApplicationSettings&) override
     {
         if (setInForce == outsideProject)
@@ -122,7 +122,7 @@ private:
     }
 
     const BString section;
-    BString setInForce; // empty while routes change that aren't the user's
+    BString setInForce; // empty while the routes must not be saved
     BString projectFile;
 };
 

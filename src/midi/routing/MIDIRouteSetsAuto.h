@@ -25,8 +25,8 @@ public:
     // Returns the name of the set for the present state: "CurrentInProject" or "CurrentOutsideProject".
     static Tarv::BString currentSetName();
 
-    // Replaces the router's routes by a set. A set that was never saved has none. Returns false without a
-    // name, and if the set is damaged. A damaged set leaves the router empty.
+    // Replaces the router's routes by a set. A set that was never saved counts as empty. Returns false if
+    // `setName` is empty or the set is damaged. If it is damaged, the router is empty afterwards.
     static bool restoreRouteSet (const Tarv::BString& section, const Tarv::BString& setName);
 
 private:

@@ -19,7 +19,7 @@ MIDIRouter* MIDIRouter::instance()
     if (auto* existing = getExisting())
         return existing;
 
-    // Created before the router, so that it is deleted after it.
+    // The alias manager is created before the router, so that it is deleted after the router.
     auto* aliases = MIDIAliasManager::instance();
     auto* router = theRouter.get();
     aliases->addListener (router);

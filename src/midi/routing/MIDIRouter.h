@@ -63,8 +63,7 @@ public:
     int findRoute (const MIDIRoute& route) const;
 
     // Returns the index of the route, or of an equal one that exists. Returns -1 if an alias is missing or
-    // invalid. With `mergeFlags`, an existing route takes over from the new one whether it is hidden and
-    // disabled.
+    // invalid. With `mergeFlags`, an existing route gets the flags `hidden` and `disabled` of the new one.
     int add (std::unique_ptr<MIDIRoute> route, bool mergeFlags);
     int addRoute (MIDIAlias* from, MIDIAlias* to);
     int changeRoute (MIDIRoute* route, MIDIAlias* from, MIDIAlias* to);
@@ -79,8 +78,8 @@ public:
     // Call this when a route carries too much: see ReturnLoad. Such routes then rest.
     void restOverloadedRoutes();
 
-    // Call this before you read the routes to carry messages along them. Aliases may stand for other ports by
-    // now, so that routes close new loops.
+    // Searches for loops again if aliases now stand for other ports. Call this before you read the routes to
+    // carry messages along them.
     void followPorts();
 
     // Routes call this when their flags have changed.
@@ -91,8 +90,8 @@ public:
     void loadRoutes (const Tarv::BIniFile& file, const Tarv::BString& lender = {});
 
     // `toJSON` writes the list of routes, without those that aren't to be stored. `replaceByJSON` replaces
-    // all routes by such a list. An empty text means no routes. If the text is damaged, it returns false, and
-    // there are no routes afterwards.
+    // all routes by such a list. An empty text means no routes. If the text is damaged, `replaceByJSON`
+    // removes all routes and returns false.
     void toJSON (Tarv::BVar& value) const;
     bool replaceByJSON (const Tarv::BString& text, const Tarv::BString& lender = {});
 

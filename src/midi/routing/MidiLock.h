@@ -7,8 +7,9 @@
 namespace Tr
 {
 
-// The one lock of the port tables, the aliases and the routes, which call each other in all directions. An
-// object of this class holds it. Such scopes may be nested: the outermost one releases the lock.
+// The one lock of the port tables, the aliases and the routes, which call each other in all directions. It is
+// held as long as an object of this class exists. Such objects may be nested: the outermost one releases the
+// lock.
 //
 // No listener is called while it is held, no port is opened or closed, and nothing is removed from a
 // ListenerList. Hand such work to `afterwards`.
@@ -21,7 +22,7 @@ namespace Tr
 class CHECKED_BY_CLANG (scoped_lockable) MidiLock
 {
 public:
-    static Mutex shared; // for GUARDED_BY and REQUIRES; only scopes take it
+    static Mutex shared; // for GUARDED_BY and REQUIRES; don't lock it directly
 
     MidiLock() ACQUIRES (shared);
     ~MidiLock() RELEASES();

@@ -7,13 +7,15 @@ namespace Tr
 {
 
 // Counts how much a route sends back to the device that it comes from. A few notes may come back. But if two
-// computers send back each other's MIDI, they go on for ever, as fast as they can. Thread-safe.
+// computers send back each other's MIDI, the same messages go back and forth without end, as fast as the
+// computers can send. Thread-safe.
 class ReturnLoad
 {
 public:
     static constexpr int maxPerSecond = 5000;
 
-    // Call this for each message, unless isTooMuch() is true. Returns true once, when it becomes too much.
+    // Call this for each message, unless isTooMuch() is true. Returns true only for the message that exceeds
+    // the limit.
     bool exceeds (int64_t microseconds)
     {
         if (microseconds - begin.load (std::memory_order_relaxed) >= 1000000)

@@ -71,7 +71,8 @@ bool RouteFeedback::closesLoop (const MIDIRoute& route)
         if (visited[place])
             return true;
 
-        // A port that sends nothing on may be reached in several ways.
+        // A port counts as visited only if it sends something on. Other ports can't be part of a loop, even
+        // if several routes lead to them.
         for (const auto& link : linksFrom[place])
             if (link.route->isEligible())
             {

@@ -16,8 +16,8 @@ class MIDIRoute;
 // Follows the routes from port to port and finds those that close a loop. All aliases of a port are one place
 // here, because messages go from port to port.
 //
-// Where a route leads is read when it is added. Whether it carries anything is read at every search. Not
-// thread-safe.
+// The two ports of a route are read when the route is added. Whether the route carries anything is read at
+// every search. Not thread-safe.
 class RouteFeedback
 {
 public:
@@ -28,8 +28,8 @@ public:
     // routes again.
     bool isCurrent() const;
 
-    // Whether messages that pass the route come back to its start, or reach a port in two ways that sends
-    // them on.
+    // Whether messages that pass the route come back to its start. Also returns true if they reach a port in
+    // two ways, and that port sends them on.
     bool closesLoop (const MIDIRoute& route);
 
     // Whether messages of one port reach the other. A single route between the two counts even while it

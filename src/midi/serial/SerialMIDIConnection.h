@@ -17,7 +17,8 @@ namespace Tr
 class SerialPort;
 
 // Connects a MIDI port to its serial port, of which it requests one direction. If the serial port is given by
-// an alias, the connection keeps to the port that the alias stood for when it opened.
+// an alias, the alias may be assigned to another port later. An open connection still uses the port that it
+// has opened.
 class SerialMIDIConnection : public Device::Requester
 {
 public:
@@ -27,13 +28,13 @@ public:
     // Null while the connection is closed.
     SerialPort* getSerialPort() const { return serialPort.load(); }
 
-    // Whether the serial port no longer serves this connection, and doesn't wait to do so again.
+    // Whether the connection is open, but its direction of the serial port is neither open nor pending.
     bool isLost() const;
 
-    // The state of the serial port. While the connection is closed, the state of the one that it would open.
+    // Returns the state of the serial port that the connection uses or, while it is closed, would open.
     DeviceState getLineState() const;
 
-    // Whether the alias stands for another port than when it opened, or for none.
+    // Whether the alias has been assigned to another port, or to none, since the connection opened.
     bool hasMoved() const;
 
     bool hasDevice() const { return device.resolve() != nullptr; }

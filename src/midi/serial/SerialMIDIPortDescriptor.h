@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-// Names a MIDI port on a serial port. The index of the serial port is its identifier.
+// Names a MIDI port on a serial port. `portId` is the index of the serial port, in hexadecimal.
 class SerialMIDIPortDescriptor : public MidiDeviceDescriptor
 {
 public:

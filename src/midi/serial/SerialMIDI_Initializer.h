@@ -10,7 +10,7 @@ struct CommandCall;
 namespace Tr
 {
 
-// The commands that add MIDI ports to serial ports and remove them, and the place of these ports in the
+// Executes the commands that add MIDI ports to serial ports and remove them. Stores these MIDI ports in the
 // settings. Register it with KsMasterBase::addMasterListener.
 class SerialMIDI_Initializer : public KsMasterListener
 {

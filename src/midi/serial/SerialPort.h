@@ -25,8 +25,8 @@ public:
         // Called on the reading thread. May close the port, or open it again.
         virtual void dataReceived (SerialPort&, const uint8_t* /*bytes*/, int /*count*/) {}
 
-        // Called when the input is lost or closed, perhaps only for a moment, and when the output is open
-        // again.
+        // `inputClosed` is called when the input is lost or closed, perhaps only for a moment.
+        // `outputReturned` is called when the output is open again.
         virtual void inputClosed (SerialPort&) {}
 
         virtual void outputReturned (SerialPort&) {}
@@ -39,9 +39,9 @@ public:
     // output, fails or is too far behind. Never waits. What the line doesn't take at once is sent later.
     int write (const void* bytes, int count);
 
-    // The settings that are in force. An alias has those of its port. When they change, an open port closes
-    // for a moment. `setConfig` is for changes by the user, and ends a loan. It returns false if these
-    // settings are in force already.
+    // `getConfig` returns the settings that are in force. An alias has those of its port. Call `setConfig`
+    // when the user changes the settings. It ends a project's loan, and returns false if `wanted` is in force
+    // already. If the port is open, it closes for a moment and opens with the new settings.
     bool setConfig (const SerialConfig& wanted);
     SerialConfig getConfig() const;
 
@@ -76,7 +76,7 @@ private:
 
     void received (const uint8_t* bytes, int count);
 
-    std::atomic<Impl*> opening{ nullptr }; // the current one; owned
+    std::atomic<Impl*> opening{ nullptr }; // null while the port is closed; owned
     std::atomic<bool> inputEnabled{ false };
     std::atomic<bool> outputEnabled{ false };
     std::atomic<bool> openFailed{ false }; // whether the last attempt to open the port failed

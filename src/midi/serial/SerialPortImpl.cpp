@@ -70,8 +70,8 @@ bool SerialPort::Impl::open()
     return fail (impossible);
 }
 
-// The ends of notes are sent after what the system holds already. If that is a piece of a long SysEx, a usual
-// MIDI cable needs more than a second for it.
+// Waits until the ends of notes are sent. They come after the data that the system holds already. If that is
+// a piece of a long SysEx, a usual MIDI cable needs more than a second for it.
 void SerialPort::Impl::finishSending()
 {
     constexpr int maxTurns = 10;
@@ -79,7 +79,7 @@ void SerialPort::Impl::finishSending()
     int before = line.waiting();
     for (int turn = 0; turn < maxTurns && ! queue.waitUntilSent (200); ++turn)
     {
-        const int now = line.waiting(); // 0: this computer is slow, or the driver doesn't report it
+        const int now = line.waiting(); // 0: this computer is slow, or the driver doesn't report the number
         if (now > 0 && now >= before)
             return; // the line takes nothing any more
         before = now;

@@ -10,9 +10,9 @@
 namespace Tr
 {
 
-// One opening of a serial port: the line and the thread that reads it. A listener that gets received bytes
-// may close the port, which may be opened again at once. This object then exists until that call has
-// returned.
+// One opening of a serial port: the line and the thread that reads it. A listener may close the port while it
+// is called with received bytes, and the port may be opened again at once. This object then exists until the
+// listener has returned.
 class SerialPort::Impl : public Tarv::BThread, private Tarv::SendQueue::Line
 {
 public:

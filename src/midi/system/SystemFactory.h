@@ -16,8 +16,9 @@ class SystemFactory : public MidiDeviceFactory
 public:
     std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) override;
 
-    // For the port objects. Opens what the descriptor names, for one port object at a time. Returns null if
-    // that fails. Then `error` is the text for the user, if there is one.
+    // Called by the port objects. Opens the port that the descriptor names. Returns null if that fails, for
+    // example if another port object still has a virtual port open. `error` then gets the text for the user,
+    // if there is one.
     virtual std::shared_ptr<platform::MidiPort> openPort (const MidiDeviceDescriptor& descriptor,
                                                           Tarv::BString& error) = 0;
 };

@@ -12,7 +12,7 @@
 namespace Tr
 {
 
-// Opens only while a port of its name is offered; see MidiInternalInPorts. Not used yet.
+// Can be opened only while a port with its name is registered in MidiInternalInPorts. Not used yet.
 class MidiInternalInput : public MidiInputBase
 {
 public:

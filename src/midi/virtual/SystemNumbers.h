@@ -11,7 +11,7 @@ namespace Tr
 {
 
 // The numbers of the virtual ports in the system, by which scripts and other programs know them. A number
-// belongs to the port's name. It stays reserved while the port is absent, as long as others are free.
+// belongs to the port's name. It stays reserved while the port is absent, as long as other numbers are free.
 class SystemNumbers
 {
 public:
@@ -21,11 +21,11 @@ public:
     using IsThere = std::function<bool (const Tarv::BString& name)>;
 
     // Returns the number for a port that is being created. A new name gets the lowest number that is free. If
-    // none is free, it gets that of the absent port that was created longest ago. Returns 0 if all ports are
-    // present.
+    // none is free, it takes over the number of an absent port: the one that was created longest ago. Returns
+    // 0 if all ports are present.
     int take (const Tarv::BString& name, const IsThere&);
 
-    // By name. The port that was created last is at the end.
+    // Returns an object that maps names to numbers. The port that was created last is at the end.
     Tarv::BVar toJSON() const;
 
     // Replaces all numbers except those of present ports.

@@ -14,7 +14,8 @@ static Tarv::ApplicationSettings::Section* section()
     return Tarv::ApplicationSettings::getInstance()->getSection ("MIDI.virtual");
 }
 
-// Before that, ports are neither created nor removed, because beforeStartup creates them all.
+// Until the program has started, ports are neither created nor removed one by one, because beforeStartup
+// creates them all.
 static bool isStarted()
 {
     return KsMasterBase::phase() >= KsMasterBase::running;

@@ -109,7 +109,8 @@ std::shared_ptr<MidiPort> ZMIDIFactory::openPort (const MidiDeviceDescriptor& de
                 descriptor.isInput ? "IN" : "OUT", descriptor.displayName().c_str());
             return nullptr;
         }
-        // A shared pointer of its own. When it expires, the port object has released the port.
+        // This shared pointer has a count of its own. So `use` expires when the port object releases the
+        // port.
         std::shared_ptr<MidiPort> opened (side.port.get(), [kept = side.port] (MidiPort*) {});
         side.use = opened;
         return opened;

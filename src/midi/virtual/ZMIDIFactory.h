@@ -18,8 +18,9 @@ class ApplicationSettings;
 namespace Tr
 {
 
-// A port has an IN side, which other programs read and this one writes to (its output). It has an OUT side,
-// which other programs write to and this one reads from (its input).
+// A virtual port has two sides, which are named as other programs see them. This program writes to the IN
+// side, and other programs read from it. They write to the OUT side, and this program reads from it. So the
+// IN side is an output in the MIDI manager, and the OUT side an input.
 struct VirtualPort
 {
     uint32_t number = 0;  // never used again
@@ -30,7 +31,8 @@ struct VirtualPort
 };
 
 // The virtual MIDI ports, which every other program on the computer can send to and receive from. This family
-// owns them, and creates the port objects by which this program opens them. They end with the program.
+// owns them, and creates the port objects by which this program opens them. The virtual ports end with the
+// program.
 //
 // Names are those that other programs see. `makePortName` turns one into the name that the MIDI manager
 // shows. No two ports have the same name on the same side. Names that are too long are cut in the same way
@@ -54,9 +56,9 @@ public:
     bool hasPort (uint32_t number) const;
     bool hasPortName (const Tarv::BString& name) const; // on both sides
 
-    // Adds the sides that don't exist yet. Returns whether all sides that have a name exist afterwards. Give
-    // `newPort` for the port of a peer, which other programs should take for an instrument. It gets the
-    // number of the port if all sides are new, else 0.
+    // Adds the sides that don't exist yet. Returns whether all sides that have a name exist afterwards. If
+    // the port belongs to a peer, pass `newPort`: other programs then see the port as an instrument.
+    // `newPort` gets the number of the port if all sides are new, else 0.
     bool addPort (const Tarv::BString& inName, const Tarv::BString& outName, bool reportErrors,
                   uint32_t* newPort = nullptr);
 
@@ -65,8 +67,8 @@ public:
         return addPort (name, name, reportErrors);
     }
 
-    // First closes what this program has opened of the port. Returns whether a port was removed. Two ports
-    // may have the same name, one for each side.
+    // If this program has opened the port, it is closed first. Returns whether a port was removed.
+    // `removePortByName` removes every port that has this name on any side.
     bool removePortByNumber (uint32_t number);
     bool removePortByName (const Tarv::BString& name);
 

@@ -44,7 +44,8 @@ public:
     void addListener (Listener*);
     bool removeListener (Listener*); // false if it wasn't registered
 
-    // Looks for services of a type, for example "_midi2._udp". When that stops, all of them vanish.
+    // Begins or stops to look for services of a type, for example "_midi2._udp". After stopBrowsing, the
+    // listeners are told that all services of this type have vanished.
     void startBrowsing (const Tarv::BString& serviceType);
     void stopBrowsing (const Tarv::BString& serviceType);
     std::vector<MDNSServiceDescriptor> getServices() const; // of all types, as reported to listeners

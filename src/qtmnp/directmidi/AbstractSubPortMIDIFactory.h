@@ -88,14 +88,16 @@ private:
 
     mutable Mutex remotePortsLock;
     RemotePorts remotePorts GUARDED_BY (remotePortsLock);
-    Tarv::WorkInTurn updates; // change the list, so that no port is removed while it is being opened
+    // Makes all changes of `remotePorts` one after the other, so that no port is removed while it is being
+    // opened.
+    Tarv::WorkInTurn updates;
 
     std::atomic<bool> started{ false }, startDeferred{ false };
     Tarv::BTimer changeTimer;
 };
 
-// The thread of all timers of Direct MIDI. It is their own, because they may wait for ports and for slow
-// peers.
+// The thread of all timers of Direct MIDI. They don't share the thread of other timers, because they may wait
+// for ports and for slow peers.
 extern const char* const directMidiThread;
 
 } // namespace Tr

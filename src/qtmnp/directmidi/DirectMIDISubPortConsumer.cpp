@@ -79,7 +79,7 @@ void DirectMIDISubPortConsumer::subPortConnected (QTMNP_SubPort& subPort)
     const auto host = subPort.getHost(), name = subPort.getName();
     if (now.phase != QTMNP_SubPort::Status::connected)
     {
-        if (isExpected (subPort)) // it was closed again meanwhile
+        if (isExpected (subPort)) // closed again meanwhile, but will be reopened
             Tarv::logWarning ("Direct MIDI pending: %s|%s", host.c_str(), name.c_str());
     }
     else if (now.open == now.requested)

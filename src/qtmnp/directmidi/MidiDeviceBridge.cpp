@@ -44,9 +44,9 @@ BridgeAnswer BridgeAnswer::decide (Progress in, Progress out)
     return answer;
 }
 
-// Everything that the peer plays passes through this port. After a silence of the network, it drops notes
-// that have ended meanwhile. It outlives the bridge, which may be destroyed while a message is being
-// delivered.
+// Everything that the peer plays passes through this port. After an interruption of the network, the port
+// drops notes that have ended meanwhile. It outlives the bridge, which may be destroyed while a message is
+// being delivered.
 class MidiDeviceBridge::FromPeer : public MidiInputBase, private MidiInputBase::DataListener
 {
 public:
@@ -242,9 +242,9 @@ void MidiDeviceBridge::startTimer (int firstDelay)
     retryTimer.start();
 }
 
-// If a port has closed, it is taken from the peer, and offered again with the next list of ports. But a port
-// that is still present may open again at once, because it may have been closed only for another user of the
-// port. So it gets 100 ms.
+// If a port has closed, its direction of the sub-port is closed too, and offered again with the next list of
+// ports. A port that is still present first gets 100 ms to open again, because it may have closed only when
+// another part of the program released it.
 void MidiDeviceBridge::checkClosed (Side& side, bool isLate)
 {
     auto* manager = MidiManager::getExisting();

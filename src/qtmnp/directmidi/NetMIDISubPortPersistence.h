@@ -37,8 +37,8 @@ public:
     NetMIDISubPortPersistence();
     ~NetMIDISubPortPersistence() override;
 
-    // Reads the settings if that wasn't done yet, and requests the port lists of all peers. Until then,
-    // nothing is remembered.
+    // Reads the settings if that wasn't done yet, and requests the port lists of all peers. Before the first
+    // call, no port is remembered.
     void start();
 
     void settingsLoading (Tarv::ApplicationSettings&) override;
@@ -49,7 +49,7 @@ public:
     bool isRemembered (const QTMNP_SubPort_Info&) const;
     bool isRemembered (const QTMNP_SubPort&) const;
 
-    // These functions also close the ports, a second later. They return false if there was nothing to forget.
+    // Forget the ports, and close them a second later. Return false if there was nothing to forget.
     bool forgetPort (const QTMNP_SubPort_Info&);
     bool forgetPeer (const PeerKey&);
 

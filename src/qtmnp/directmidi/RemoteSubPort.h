@@ -13,8 +13,8 @@ namespace Tr
 
 class AbstractSubPortMIDIFactory;
 
-// A port that a peer offers and that was opened from this computer. It outlives the sessions of the peer,
-// each of which has its own sub-port, and it owns the virtual port.
+// A port that a peer offers and that was opened from this computer. Owns the virtual port. Each session with
+// the peer has a new sub-port for the same port, but this object remains.
 class RemoteSubPort : private PeerPort::Owner
 {
 public:

@@ -10,7 +10,7 @@
 namespace Tr
 {
 
-// Describes the port of one open direction of a sub-port. Keeps the sub-port alive.
+// Describes a MIDI port of a sub-port, either its input or its output. Keeps the sub-port alive.
 class SubPortMIDIPortDescriptor : public MidiDeviceDescriptor
 {
 public:
@@ -25,8 +25,8 @@ protected:
     SubPortMIDIPortDescriptor (const SubPortMIDIPortDescriptor&) = default;
 };
 
-// The common part of both ports. A port opens and closes with the sub-port of its descriptor. If only the
-// port is closed, the sub-port stays open.
+// The common part of both MIDI ports. When the sub-port opens or closes, the MIDI port does the same. If only
+// the MIDI port is closed, the sub-port stays open.
 template <typename Base>
 class SubPortMIDIPort : public Base, protected QTMNP_SubPort::Listener
 {

@@ -79,8 +79,8 @@ void DirectoryTables::handleQuery (double now, SentTo sentTo, const Address& sen
     domain->lastAsked = now;
     if (! domain->isHost())
     {
-        // All computers in the network answer the peer's query by broadcast. So the own query can wait, and
-        // the answers can be checked.
+        // All computers in the network answer this query by broadcast, so this computer gets their answers
+        // too. It can send its own query later, and check soon which peers have answered.
         if (! domain->lastQuery || now - *domain->lastQuery < 7 * domain->interval)
             schedule (now, *domain);
         if (discovers && ! domain->nextCheck)
@@ -147,8 +147,8 @@ void DirectoryTables::handleAnnouncement (double now, const qtmnp::DirectoryNoti
         place (now, known->second, identity, sender);
 }
 
-// Returns the address where a newcomer is expected. That is where it was connected last, if it can be queried
-// there, and otherwise the sender.
+// Returns the address at which a newcomer is expected. If the peer was connected only at other addresses,
+// that is the first of these that can be queried. Otherwise it is the sender's address.
 Tarv::BNetAddress DirectoryTables::findPlace (const Addresses& formerPlaces, const Address& sender)
 {
     const auto isSender = [&] (const Address& place) { return place.sameHost (sender); };
@@ -168,7 +168,7 @@ bool DirectoryTables::isSure (const KnownPeer& known, const Peer& peer, const Ad
 }
 
 // Whether the peer may move to the sender's address. Any device can claim to be this peer. So the peer stays
-// at its own address as long as it answers there, as a computer does that is heard in two networks.
+// at its own address as long as it answers there. A computer that is heard in two networks also stays.
 // If the sender's address is sure, the peer moves there at once. But if its own address is sure too, it first
 // has one second to answer there.
 // A peer whose network is gone can't be queried any more, but may still have a session. `decide` finds that

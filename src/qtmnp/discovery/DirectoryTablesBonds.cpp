@@ -97,7 +97,8 @@ void DirectoryTables::handleBond (double now, qtmnp::Bytes payload, const Addres
     work.shownBonds.push_back ({ proved->second.bond->getBondId(), sender });
     askFormer (now, proved->second);
 
-    // The peer is asked to announce its server again, because it is believed now.
+    // Asks the peer to announce its server again, because an announcement before the proof may have been
+    // ignored.
     const auto sentTo = findHost (sender) == nullptr ? qtmnp::SentTo::network : qtmnp::SentTo::host;
     work.datagrams.push_back ({ sender, qtmnp::writeDirectoryQuery (sentTo) });
 }

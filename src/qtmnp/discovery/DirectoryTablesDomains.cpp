@@ -7,7 +7,7 @@
 using qtmnp::SentTo;
 
 static constexpr int maxAutomaticHosts = 256;
-// Per address, because a whole band may be behind one router.
+// For each IP address. More than one, because the computers of several musicians may be behind one router.
 static constexpr int maxAutomaticHostsOfOne = 12;
 
 bool DirectoryTables::contains (const Domain& domain, const Address& address) const

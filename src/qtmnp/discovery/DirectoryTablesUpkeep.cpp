@@ -11,7 +11,8 @@ namespace
 constexpr double usualInterval = 9;
 constexpr double quietInterval = 10;  // if no peer is present
 constexpr double hurriedInterval = 2; // if a peer hasn't answered, or a connection was lost
-// How long after a connection was lost, because cables are soon plugged in again.
+// How many seconds `hurriedInterval` applies after a connection was lost. Cables are often plugged in again
+// soon.
 constexpr double hurry = 120;
 
 constexpr double longestAnswer = 0.5; // of a peer that may have another name now

@@ -17,8 +17,9 @@ public:
     HostLookup();
     ~HostLookup() override;
 
-    // Replaces the names to look up. They are looked up at once, then after a second, because a cable that
-    // was just plugged in may lead to a name server, and then every 30 seconds.
+    // Replaces the names to look up. They are looked up at once, after a second, and then every 30 seconds.
+    // The second lookup comes so soon because the name server may become reachable only a moment after a
+    // cable is plugged in.
     void start (const Addresses& wanted);
 
     Addresses takeFound();

@@ -22,7 +22,7 @@ namespace
 {
 
 constexpr int longestWait = 500; // for a datagram, in ms
-constexpr int maxAtOnce = 1000; // datagrams, before `finish` does what they have caused
+constexpr int maxAtOnce = 1000; // datagrams that are read before each call of `finish`
 
 // Large, because a whole network answers at once. The system may grant less.
 constexpr int receiveBuffer = 1024 * 1024;
@@ -128,7 +128,7 @@ qResult UDP_MIDI_Directory::UpdateThread::execute()
                 pause (200);
             nextMaintenance = 0;
         }
-        // During a flood, this isn't done after each datagram.
+        // During a flood of datagrams, this is done only every 50 ms, and not after each datagram.
         if (const auto now = secondsSinceStart(); now >= nextMaintenance)
         {
             directory.maintain();
@@ -247,7 +247,7 @@ void UDP_MIDI_Directory::showPortTaken (bool isTaken)
 void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BList<BNetAddress>&)
 {
     Tarv::logInfo ("%s: network interfaces have changed. Reset discovery.", name.c_str());
-    // First, because the thread may replace the socket as soon as hasNewNetworks is set.
+    // Gets the socket first, because the thread may replace it as soon as hasNewNetworks is set.
     const auto old = getSocket();
     hasNewNetworks = true;
     platform::closeSocket (old);

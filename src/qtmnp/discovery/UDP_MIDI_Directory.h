@@ -17,9 +17,9 @@
 #include <optional>
 #include <vector>
 
-// Finds the servers of peers in the local network, and announces the own one. DirectoryTables makes all
-// decisions. Thread-safe. Listeners are called without a lock. If another program has taken the port, an
-// alert says so, and the directory keeps trying to open it.
+// Finds the servers of peers in the local network, and announces the server of this computer. DirectoryTables
+// makes all decisions. Thread-safe. Listeners are called without a lock. If another program has taken the
+// port, an alert says so, and the directory keeps trying to open it.
 //
 // A derived class must call stop() in its own destructor.
 class UDP_MIDI_Directory : private Tarv::BNetWatcher::Listener
@@ -113,8 +113,8 @@ protected:
 
     virtual void onRemoteIdentitiesChanged() {}
 
-    // Reports whether the device is a known peer. Expected peers are listed even if strangers flood the
-    // directory. Called while the lock is held.
+    // Returns what is known about the peer that the device claims to be. The directory lists expected peers
+    // even if strangers flood it. Called while the lock is held.
     virtual Tr::KnownPeer findKnownPeer (const Identity&) const { return {}; }
 
     virtual std::optional<Tr::PeerBond> findBond (const Tr::PeerBond::Sign&) const { return {}; }
@@ -167,13 +167,14 @@ private:
     const Tarv::BString name;
     std::atomic<State> state{ State::stopped };
     std::optional<double> lastOpening;         // a socket that fails at once isn't opened again immediately
-    std::atomic<bool> hasNewNetworks{ false }; // since then
+    std::atomic<bool> hasNewNetworks{ false }; // since `lastOpening`
     bool isPortTakenShown = false;             // while the thread is running, only it accesses this
 
     mutable Mutex lock;
     DirectoryTables tables GUARDED_BY (lock);
     platform::Socket socket GUARDED_BY (lock);
-    uint32_t lostDatagrams GUARDED_BY (lock) = 0; // by the socket, when silent peers were last checked
+    // How many datagrams the socket had lost when silent peers were last checked.
+    uint32_t lostDatagrams GUARDED_BY (lock) = 0;
     std::optional<double> lastLoss GUARDED_BY (lock);
     Mutex sendOrder; // locked before `lock` is released, so that datagrams are sent in the order of events
 

@@ -317,8 +317,8 @@ qResult NetMidiClient::connect (const NetMidiIdentity&, const BNetAddress&)
 
 qResult NetMidiClient::execute()
 {
-    // Just before, the peer may have connected to this computer, or the user may have ended the connection.
-    // At that time there was no connection here that could have been ended, so it ends now.
+    // Just before this thread began, the peer may have connected to this computer, or the user may have ended
+    // the connection. At that time there was no connection that could have been ended, so this one ends now.
     const auto wanted = getTarget();
     if (! isClosing && manager.getServer().sessionState (wanted.identity.peer) == SessionState::authenticated)
         onError ("double connection on client");

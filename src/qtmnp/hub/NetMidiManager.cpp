@@ -71,8 +71,8 @@ bool NetMidiManager::addTo (NameList kind, const NetMidiIdentity& peer)
 }
 
 // From now on, the rejected peer is known by this name. If an entry in the accept list means the host name of
-// another peer, it is removed. Otherwise it would accept the rejected peer as soon as the user no longer
-// rejects that.
+// another peer, that entry is removed. Otherwise the entry would accept the rejected peer as soon as the user
+// removes that peer from the reject list.
 void NetMidiManager::dropNameOfOthers (const NetMidiIdentity& refused)
 {
     auto& entries = acceptList.list;

@@ -59,7 +59,8 @@ void NetMidiManagerImpl::handleMasterCommand (Tarv::BStringList& arguments)
             Tarv::logError ("\"%s\" is this computer.", name.c_str());
         return isOwn;
     };
-    // Otherwise the program would wait for a peer with this name.
+    // An address with such a port would count as a name, and the program would wait for a peer with this
+    // name.
     const auto hasPortAboveRange = [] (const BString& name)
     {
         const bool isWrong = Tarv::hasPortAboveRange (name) && ! Peers::instance()->findByText (name);

@@ -61,7 +61,7 @@ BString parseServerPassword (const BString& stored)
     if (stored.isEmpty() || ! password.isEmpty())
         return password;
 
-    // With an empty password, any device might get in. So a random one is used.
+    // Uses a random password, because with an empty one any device could connect.
     Tarv::logError ("BNetMIDI: The stored server password can't be read. Nobody can connect to this computer "
                     "until you set a new one.");
     BString random;

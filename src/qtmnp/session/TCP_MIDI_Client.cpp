@@ -209,8 +209,8 @@ void TCP_MIDI_Client::sendSessionRequest()
 }
 
 //==============================================================================
-// With these messages, a server gets the user's password or MIDI, or ends the connection for good. So it must
-// have proved its bond, if this computer requires that.
+// After one of these messages, the server would get the user's password or MIDI, or this computer would stop
+// calling the server. So the server must have proved its bond first, if this computer requires that.
 static bool needsBond (uint8_t type)
 {
     return type == QTMNP_MT_SessionEstablished || type == QTMNP_MT_SessionPasswordRequest

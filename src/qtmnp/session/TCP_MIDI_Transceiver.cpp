@@ -336,7 +336,8 @@ void TCP_MIDI_Transceiver::linkFromPort()
     if ((common & QTMNP_Cap_OSC) != 0)
         linked->setOscReceiver (self);
 
-    // If the session has ended meanwhile, it has cut the links before all of them were made.
+    // If the session has ended meanwhile, it has cut only the links that existed then. The others are cut
+    // here.
     Lock hold (lock);
     const bool isOver = ! isUp();
     hold.unlock();

@@ -8,9 +8,9 @@
 
 using Tarv::BString;
 
-// In seconds. After a silence of the network, the system may deliver one packet at once, and everything else
-// that was played meanwhile only a second later. All of it arrives before the answer to the question that the
-// silent peer was asked.
+// In seconds. After an interruption of the network, the system may deliver one packet at once, and everything
+// else that was played meanwhile only a second later. All of it arrives before the peer's answer to the last
+// ping.
 static constexpr double longestCatchingUp = 2;
 
 void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& current)
@@ -20,8 +20,8 @@ void TCP_MIDI_Transceiver::receivePackets (const std::shared_ptr<Connection>& cu
         ;
 }
 
-// Whether this computer has stood still since the last call, which normally comes twice a second. Then the
-// system may have kept what the peer has played meanwhile. It arrives now, as after a silence of the peer.
+// Returns whether this computer was asleep or blocked since the last call, which normally comes twice a
+// second. If so, the system may have stored what the peer has played meanwhile, and delivers it now.
 bool TCP_MIDI_Transceiver::noticeStandstill (Connection& current)
 {
     const auto now = clock.load()();
@@ -43,7 +43,7 @@ bool TCP_MIDI_Transceiver::receivePacket (Connection& from)
     if (received == PacketStream::Received::packet)
     {
         ++packetsReceived;
-        if (wasAway) // because the heartbeat doesn't ask a peer that is heard
+        if (wasAway) // the heartbeat doesn't ask a peer that is heard, so the peer is asked here
             sendPacket (QTMNP_MT_CapsRequest);
         const auto now = clock.load()();
         if (heartbeatEnabled && from.heartbeat.packetReceived (now))

@@ -19,7 +19,8 @@ enum Kind : uint8_t
     gift = 4
 };
 
-// Where the number of an answer contains the asker's address, and a mark that shows that it does.
+// Positions of the asker's address in the number of an answer, and of a mark that shows that the address is
+// present.
 constexpr size_t markPlace = 8, addressPlace = 12;
 constexpr auto askerMark = Tarv::toBigEndian (0xA5CE40F2);
 

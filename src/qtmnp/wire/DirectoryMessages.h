@@ -12,7 +12,7 @@ namespace qtmnp
 
 enum class SentTo : uint8_t
 {
-    unknown = 0, // sent by programs that don't say it
+    unknown = 0, // the sender doesn't say it
     network = 1,
     host = 3
 };

@@ -32,8 +32,8 @@ public:
     // only this member. Never sent.
     PeerKey peer;
 
-    // The name by which the peer is known on this computer: see PeerKey::text. As long as the peer isn't
-    // identified, this is its own name.
+    // The name by which the peer is known on this computer: see PeerKey::uniqueName. As long as the peer
+    // isn't identified, this is its own name.
     const Tarv::BString& knownName() const { return peer ? peer.uniqueName() : name; }
 
     // Write and read the texts as they are transmitted, each with a NUL at its end. Writing stops before the
@@ -45,8 +45,8 @@ public:
     // Compares the texts and the address, but not the peer.
     bool operator== (const NetMidiIdentity& other) const;
 
-    // Whether an entry that an older program has made in the list of accepted or rejected peers stands for
-    // this peer.
+    // Whether `text` means this peer. `text` is an entry of the accept or reject list, as older programs
+    // stored it.
     bool matchesName (const Tarv::BString& text) const;
 
     bool isTarvBox() const; // a hardware device by the maker of this program
@@ -58,7 +58,7 @@ public:
     Tarv::BString getWebUrl() const;
 };
 
-// Identifies a peer in lists and in the ids of its alerts.
+// Returns the text that identifies a peer in lists and in the ids of its alerts.
 Tarv::BString netMidiSettingsKey (const NetMidiIdentity&);
 
 // The name of this computer. It is read at the first call.

@@ -54,7 +54,7 @@ public:
 
 private:
     std::array<uint8_t, 16 * qtmnp::maxPacket> buffer;
-    size_t begin = 0, end = 0; // of what was received and not taken yet
+    size_t begin = 0, end = 0; // of the received bytes that receive() hasn't returned yet
     platform::SteadyRepeats repeats;
     int timeout = 0; // of the socket, in ms
 };

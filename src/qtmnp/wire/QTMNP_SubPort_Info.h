@@ -17,7 +17,8 @@ struct QTMNP_SubPort_Info
     // The order in which users see ports: by host, then by name. Ports without a host come first.
     bool comesBefore (const QTMNP_SubPort_Info& other) const;
 
-    // Finds the port in the sessions with its host, in established ones first. Null if there is none.
+    // Searches the sessions with the peer `host` for this port, the established sessions first. Returns null
+    // if there is none.
     std::shared_ptr<QTMNP_SubPort> findSubPort() const;
 
     // Writes an entry of a list, with the name cut to 200 bytes. Returns its size, or 0 if it doesn't fit.

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-// The challenge by which a server recognises programs of this family. The client answers with a number that
-// only they can compute. Nothing else is protected by it.
+// The challenge by which a server recognises programs that speak this protocol. The client answers with a
+// number that other programs can't compute. Nothing else is protected by it.
 namespace qtmnp
 {
 

@@ -9,8 +9,8 @@
 #include <vector>
 
 // The payloads of the sub-port messages. read() returns an empty result if the payload is too short or the
-// sub-port type is unknown. Each side numbers its sub-ports, so a message contains the index of the side that
-// the member names.
+// sub-port type is unknown. Each side has its own index for a sub-port. The name of a member says whose index
+// it is: `providerIndex` is that of the provider.
 namespace qtmnp
 {
 

@@ -25,7 +25,8 @@ public:
     // `isOnAtFirst`: whether both kinds of authentication are on until the user decides.
     M2NetAuthentication (M2NetFactoryBase& ownFamily, const Tarv::BString& settingsSection, bool isOnAtFirst);
 
-    // Either one password for all peers, or users with a password each.
+    // The two kinds of authentication: one password for all peers, or users with a password each. Both can be
+    // enabled at the same time.
     bool isPasswordAuthEnabled() const { return getBool ("PasswordAuthEnabled", isUsedAtFirst); }
 
     void setPasswordAuthEnabled (bool on) { setBool ("PasswordAuthEnabled", on); }
@@ -34,7 +35,7 @@ public:
 
     void setUserAuthEnabled (bool on) { setBool ("UserAuthEnabled", on); }
 
-    // Reports the changes. A batch reports several changes together.
+    // Reports changes of these settings. Use a batch to report several changes together.
     Tarv::ChangeNotice notice;
 
 protected:
@@ -82,7 +83,7 @@ public:
     void removeUser (const Tarv::BString& name);
     std::optional<Tarv::BString> getPasswordOf (const Tarv::BString& userName) const;
 
-    // Whether a client that supports both kinds must prove a user.
+    // Whether a client that supports both kinds must authenticate as a user.
     bool isUserAuthPreferred() const { return getBool ("UserAuthPreferred", true); }
 
     // Whether clients that support neither kind are rejected.

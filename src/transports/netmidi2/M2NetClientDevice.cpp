@@ -368,7 +368,8 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     }
     introduce (name, id);
 
-    // The host repeats its request while the answer is on its way, or while the user is typing.
+    // The host repeats its request until it gets an answer. If the answer is on its way, it is sent again. If
+    // the user is still typing, the repeated request is ignored.
     const auto wrong =
         command.data2() & (isUser ? M2Net::wrongPassword | M2Net::unknownUser : M2Net::wrongPassword);
     if (wrong == 0 && now == (isUser ? InvitingWithUser : InvitingWithPassword))

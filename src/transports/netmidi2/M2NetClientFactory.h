@@ -7,8 +7,8 @@
 namespace Tr
 {
 
-// The sessions of Network MIDI 2.0 that this computer begins, with the hosts that it discovers, that the user
-// adds and that it remembers.
+// The sessions that this computer begins over Network MIDI 2.0. Their hosts have been discovered, added by
+// the user, or remembered.
 class M2NetClientFactory : public ClientFamily<M2NetFactoryBase>
 {
 public:

@@ -295,7 +295,8 @@ void M2NetDevice::sendBye (uint8_t reason, const BString& text)
         const Lock hold (lock);
         disconnectMessage = text;
     }
-    setPeerAddress (getPeerAddress()); // the Bye is repeated until there is an answer
+    // Keeps the address, because the Bye is repeated until there is an answer.
+    setPeerAddress (getPeerAddress());
     if (! send (packet, state != Terminating || Tarv::BLogger::instance()->logIO))
         finishDisconnect (false);
     else

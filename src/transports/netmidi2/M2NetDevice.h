@@ -88,14 +88,15 @@ public:
     // Call this for each datagram from an address that is taken for the peer's.
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
 
-    // Whether only the peer can have sent this, from whatever address: it answers a ping, or continues the
-    // numbers of the peer's MIDI. From then on, everything from that address counts as the peer's, because
-    // the numbers go on. This ends when the peer answers at its known address. A device that guesses a number
-    // has one try a second.
+    // Whether only the peer can have sent this datagram, whatever address it comes from. This is so if it
+    // answers a ping, or if the number of its MIDI is close to the expected one. After such a number,
+    // everything from that address counts as the peer's, because the following numbers move away from the
+    // expected one. This ends when the peer answers a ping. A device that guesses a number has one try a
+    // second.
     bool isFromPeer (const M2NetCommands&, const Tarv::BNetAddress& source);
 
     // The number of the peer's answers to pings, from the address of the session. Other packets don't count,
-    // because they may be late, and from an address that the peer has left.
+    // because they may arrive late, when the peer has left the address already.
     int64_t countAnswers() const { return answersReceived; }
 
     // Pings the peer every 750 ms, even without a session. Stops after `milliseconds`, or if that is 0, when
@@ -155,10 +156,11 @@ protected:
     virtual void handleCommand (const M2NetPacketR& command, const Tarv::BNetAddress& source);
 
     // --- States
-    // Changes the state if it is one of `from`; empty: any state. Returns true if this call has changed it,
-    // because two threads may try to.
 
     using States = std::initializer_list<State>;
+
+    // Changes the state to `next` if the present state is one of `from`, or if `from` is empty. Returns true
+    // if this call has changed the state. If two threads try the same change, only one of them gets true.
     bool moveTo (State next, States from = {});
     bool endState(); // changes the state to Idle
 
@@ -245,7 +247,7 @@ private:
 
     std::atomic<State> state{ Idle };
     std::atomic<uint8_t> byeReason{ 0 };
-    bool isReported GUARDED_BY (lock) = false; // as connected
+    bool isReported GUARDED_BY (lock) = false; // whether it has been reported as connected
     std::atomic<bool> probing{ false };
     std::atomic<int> lostPackets{ 0 };
     PingMeter pings GUARDED_BY (lock);
@@ -264,11 +266,12 @@ private:
     Tarv::BString peerName GUARDED_BY (peerLock); // for the log
     UmpReceiveOrder receiveOrder GUARDED_BY (peerLock);
     std::optional<int64_t> lastWrongNumber GUARDED_BY (peerLock); // when it arrived
-    // The peer seems to send from there: see isFromPeer.
+    // The address from which the peer seems to send: see isFromPeer.
     Tarv::BNetAddress provedAddress GUARDED_BY (peerLock);
 
     int64_t datagramTime = 0; // accessed only on the thread that receives
-    // Used with `dataLock` held for MIDI to the peer, and on the thread that receives for MIDI from the peer.
+    // For MIDI to the peer, use this with `dataLock` held. For MIDI from the peer, use it only on the thread
+    // that receives.
     MIDI2Translator translator;
 
     SessionTimers::Timer flushTimer, retransmitTimer;

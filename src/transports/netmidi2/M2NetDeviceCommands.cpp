@@ -285,7 +285,7 @@ void M2NetDevice::handleBye (const M2NetPacketR& command)
     if (state == Idle)
         return;
     if (isInviting() && command.data1() == M2Net::byeNotEstablished)
-        return; // it answers MIDI of the previous session
+        return; // this Bye answers MIDI of the previous session
     byeReason = command.data1();
     {
         const Lock hold (lock);
@@ -318,7 +318,7 @@ void M2NetDevice::handlePing (const M2NetPacketR& command, const BNetAddress& so
     ++answersReceived;
     {
         const Lock hold (peerLock);
-        provedAddress = {}; // a device that guesses is right from time to time
+        provedAddress = {}; // another device may have guessed a number
     }
     if (isPingLogged())
         Tarv::logInfo ("NetMIDI2: %s: current latency: %d.%03dms", getVisibleName().c_str(), *latency / 1000,

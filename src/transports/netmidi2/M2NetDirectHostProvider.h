@@ -17,8 +17,8 @@ namespace Tr
 {
 
 // Offers single MIDI ports of this computer as endpoints of their own. What a peer plays there goes to the
-// port, and what the port receives goes to the peer. An endpoint exists while its ports are present. The
-// user's choice is kept meanwhile.
+// port, and what the port receives goes to the peer. An endpoint exists while its ports are present. While
+// they are absent, the user's choice is kept.
 //
 // Thread-safe. Hosts are started and stopped on the thread "Direct hosts", one after another.
 class M2NetDirectHostProvider : public Tarv::AutoDelete,

@@ -27,7 +27,8 @@ public:
 
     // If there are two sessions with this peer, ends one of them. Two hubs that invite each other at the same
     // time have two, and each hub could play over a different one. Both keep the session whose client has the
-    // larger id. If the client's session still needs a password, it ends, so that the user isn't asked.
+    // larger id. If the session that this computer has begun still needs a password, that one ends, so that
+    // the user isn't asked.
     static void endSecondSession (M2NetDevice& session);
 
 protected:

@@ -23,7 +23,7 @@ public:
         directHost // stands for one of its MIDI ports
     };
 
-    // If the id is empty, the host has the one of this installation.
+    // If the id is empty, the host uses the id of this installation.
     M2NetHost (M2NetHostFactory& ownFamily, Kind kindOfHost, const Tarv::BString& endpointName,
                const Tarv::BString& productInstanceId);
     ~M2NetHost() override;
@@ -74,7 +74,8 @@ private:
     Tarv::BString serviceNameBase GUARDED_BY (lock);
     Tarv::BString serviceName GUARDED_BY (lock); // created when it is first needed
 
-    // A device that sends MIDI without a session, or the peer of a session that uses an unknown address.
+    // An unknown sender: a device that sends MIDI without a session, or the peer of a session at a new
+    // address.
     struct Unknown
     {
         Tarv::BNetAddress sender;

@@ -27,10 +27,12 @@ public:
     void removeHost (const std::shared_ptr<M2NetHost>&, uint32_t reason);
     std::shared_ptr<M2NetHost> findMainHost() const;
 
-    // Call this when a host has new names. Its sessions take them over, and so do the hosts of single ports.
+    // Call this when a host has new names. Its sessions then use them too. If it is the main host, the
+    // `mainHostListeners` are called.
     void onHostChanged (M2NetHost&);
 
-    // Called when the main host has new names. Its name is part of those of the hosts of single ports.
+    // Is told when the main host has new names, because they are part of the names of the hosts of single
+    // ports.
     class MainHostListener
     {
     public:

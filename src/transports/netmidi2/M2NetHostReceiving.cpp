@@ -52,9 +52,9 @@ void M2NetHost::handleDatagram (std::span<const uint8_t> datagram, const BNetAdd
     const auto picked = isAtHisPlace ? M2NetPacketW() : pickCommand (datagram);
     const uint8_t code = picked.hasCommand() ? (*M2NetCommands (picked.data()).begin()).code() : 0;
 
-    // A peer that invites is identified again, unless it is connected at this address. The exception is a
-    // peer that has proved a password and waits for the user: it would repeat only the password, and would be
-    // rejected.
+    // Unless the sender is connected at this address, each of its invitations identifies it again. But a peer
+    // that has proved a password and waits for the user keeps its session. Otherwise it would repeat only the
+    // password, and would be rejected.
     const bool isUnidentified =
         session == nullptr
         || (code == M2Net::invitation && ! (session->isAwaitingAcceptance() && session->isAuthenticated()));

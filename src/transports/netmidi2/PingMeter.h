@@ -8,8 +8,8 @@
 namespace Tr
 {
 
-// Measures how long datagrams take to a peer, by the last 4 pings. Times are in microseconds, and start again
-// at 0. Not thread-safe.
+// Measures how long datagrams take to a peer, by the last 4 pings. Times are in microseconds, and may wrap
+// around to 0. Not thread-safe.
 class PingMeter
 {
 public:

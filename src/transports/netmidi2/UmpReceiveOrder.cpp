@@ -48,7 +48,7 @@ std::optional<std::vector<uint8_t>> UmpReceiveOrder::takeNext()
         return std::move (found.mapped());
     }
     if (requests == 0)
-        requests = 1; // after this gap, there is another one
+        requests = 1; // the next packet is missing too, so there is a new gap
     return std::nullopt;
 }
 

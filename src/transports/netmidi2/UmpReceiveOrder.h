@@ -46,8 +46,8 @@ public:
 
     uint16_t expected() const { return next; }
 
-    // Whether the number is close to the next one. Only the peer knows its numbers. The first numbers prove
-    // nothing, because each session begins with 0.
+    // Whether the number is close to the expected one, which only the peer knows. Always false for the first
+    // numbers of a session, because each session begins with 0.
     bool isNear (uint16_t number) const;
 
 private:
@@ -56,7 +56,7 @@ private:
 
     uint16_t next = 0;
     std::map<uint16_t, std::vector<uint8_t>> waiting; // by number
-    int requests = 0; // one more than were sent for this gap; 0: there is no gap
+    int requests = 0; // the number sent for this gap, plus 1; 0: there is no gap
 };
 
 } // namespace Tr

@@ -14,8 +14,8 @@ constexpr uint16_t redundancy = 2;
 // newest commands are repeated some times.
 constexpr int emptyTick = 1, repeatTicks[] = { 10, 25, 45, 75 }, lastTick = 100;
 
-// In ticks. After this time, a note is old. The limit isn't lower, because a peer that was unreachable for
-// less than a second may notice almost this late that it has missed a single note.
+// In ticks. After this time, a note is old. The limit isn't lower, because after an interruption of less than
+// a second, a peer may notice only this late that it has missed a note.
 constexpr int oldAfter = 38;
 
 } // namespace
@@ -144,7 +144,8 @@ void UmpSendQueue::repeatNewest()
     send (packet);
 }
 
-// Otherwise, a peer that receives again after a while would play all of them at once.
+// Removes old notes that have ended from the commands. Otherwise, a peer that receives again after a while
+// would play all of them at once.
 void UmpSendQueue::leaveOutOldNotes (uint16_t first)
 {
     std::array<uint8_t*, 16 * 128> oldNotes{};

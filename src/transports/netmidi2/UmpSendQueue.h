@@ -13,8 +13,8 @@ namespace Tr
 {
 
 // Sends UMP packets as numbered commands, so that the peer gets them even if datagrams are lost. Each new
-// command is sent together with the two before it. The newest ones are sent again some times after the last.
-// The last 4096 are kept, so that the peer can request them. Not thread-safe.
+// command is sent together with the two before it. If no new command follows, the newest ones are repeated a
+// few times. The last 4096 are kept, so that the peer can request them. Not thread-safe.
 class UmpSendQueue
 {
 public:
@@ -61,7 +61,7 @@ private:
         open
     };
 
-    // As it is sent.
+    // A command with its header, as it is sent.
     struct Command
     {
         std::array<uint8_t, 4 + maxByteCount> bytes;

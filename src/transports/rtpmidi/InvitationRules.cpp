@@ -119,7 +119,7 @@ ByeAction judgeBye (const RtpMidiStanding& own, const RtpMidiSessionCommand& bye
     if (own.token != 0 && bye.token != 0 && bye.token != own.token)
         return ByeAction::ignoreToken;
     if (own.state == InvitationSent && bye.token == 0)
-        return ByeAction::ignoreToken; // it answers a clock question of the previous session
+        return ByeAction::ignoreToken; // this goodbye answers a clock question of the previous session
     return bye.ssrc != own.remoteSsrc ? ByeAction::ignoreSsrc : ByeAction::end;
 }
 

@@ -56,9 +56,10 @@ std::shared_ptr<NetMIDIDeviceBase> RtpMidiClientFactory::createDevice()
     return std::make_shared<RtpMidiClientDevice> (*this);
 }
 
-// Some hosts recognise a session only by this computer's address. The question shows at once whether the
-// session still exists; otherwise that would take up to 17 seconds. It is sent only if the peer can be
-// reached. After a pulled cable there would be no answer, and the session would end.
+// Asks the hosts whether they still know this computer's sessions, because some hosts recognise a session
+// only by this computer's address. Without the question, it would take up to 17 seconds to notice that a
+// session is lost. A host that can't be reached isn't asked, for example after a cable was pulled. It
+// couldn't answer, and its session would end.
 void RtpMidiClientFactory::addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
                                              const Tarv::BList<Tarv::BNetAddress>& removed)
 {

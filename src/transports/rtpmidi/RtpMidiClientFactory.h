@@ -6,8 +6,8 @@
 namespace Tr
 {
 
-// The sessions of RTP-MIDI that this computer begins, with the peers that it discovers, that the user adds
-// and that it remembers.
+// The sessions that this computer begins over RTP-MIDI. Their hosts have been discovered, added by the user,
+// or remembered.
 class RtpMidiClientFactory : public ClientFamily<RtpMidiFactoryBase>
 {
 public:

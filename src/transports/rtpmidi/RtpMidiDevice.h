@@ -37,7 +37,8 @@ public:
     using State = RtpMidiState;
     using enum RtpMidiState;
 
-    // Called newest first.
+    // Is told the events of all sessions. Add it to `sessionListeners` of the family. The newest listener is
+    // called first.
     class Listener
     {
     public:
@@ -45,7 +46,8 @@ public:
 
         virtual void syncChanged (RtpMidiDevice&) {} // see SessionInfo
 
-        virtual void packetLoss (RtpMidiDevice&) {} // and it isn't known what the lost packets contained
+        // Called when packets were lost and the peer hasn't sent a valid journal of them.
+        virtual void packetLoss (RtpMidiDevice&) {}
 
         virtual void sessionReport (RtpMidiDevice&, const Tarv::BString& /*text*/) {}
     };
@@ -65,8 +67,8 @@ public:
     SessionInfo getSessionInfo() const;
     uint32_t getInitiatorSsrc() const; // of the side that has begun the session
 
-    // Whether the datagram is from the peer, at whatever address. The peer is recognised by its SSRC, which
-    // no other device gets.
+    // Whether the datagram has the SSRC that the peer uses in this session, and so is probably from the peer,
+    // whatever address it comes from.
     bool isFromPeer (std::span<const uint8_t> datagram) const;
 
     // Says goodbye to a peer that hasn't accepted yet. Returns false if it has, or if no invitation is
@@ -119,10 +121,11 @@ protected:
                                 const Tarv::BNetAddress& source, bool onDataPort);
 
     // --- States
-    // Changes the state if it is one of `from`; empty: any state. Returns true if this call has changed it,
-    // because two threads may try to.
 
     using States = std::initializer_list<State>;
+
+    // Changes the state to `next` if the present state is one of `from`, or if `from` is empty. Returns true
+    // if this call has changed the state. If two threads try the same change, only one of them gets true.
     bool moveTo (State next, States from = {});
     void onIncomingConnection() override;
 
@@ -132,8 +135,8 @@ protected:
     // Resets what is counted and measured during a session.
     virtual void resetSession();
 
-    // Call this when the peer has started its side anew: it numbers its packets from the beginning, and
-    // doesn't continue what it had left unfinished.
+    // Call this when the peer has begun the session again, for example after a restart of its program. Drops
+    // an unfinished SysEx, ends the peer's notes, and accepts any number for the peer's next packet.
     void restartReceiving();
 
     RtpMidiStanding getStanding() const REQUIRES (lock)
@@ -143,14 +146,14 @@ protected:
 
     // --- Sending
 
-    // `send` uses the address that was set here: see getPeerAddress().
+    // Sets the address that `send` uses: see getPeerAddress().
     void setPeerAddress (const Tarv::BNetAddress&);
     bool send (const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
     bool sendTo (const Tarv::BNetAddress&, const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
     void sendBye();
     void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
     void refuse();      // rejects the peer's latest invitation
-    void askForClock(); // every peer answers this question
+    void askForClock(); // every invited peer answers this question
 
     // The SSRC by which the peer recognises the session. It is chosen once, and stored as soon as a session
     // is established.
@@ -211,7 +214,7 @@ private:
     static constexpr int slowClockInterval = 15000;
 
     std::atomic<State> state{ Idle };
-    bool isReported GUARDED_BY (lock) = false; // as connected
+    bool isReported GUARDED_BY (lock) = false; // whether it has been reported as connected
     SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer, endingsTimer;
 
     Tarv::BNetAddress peerAddress GUARDED_BY (lock); // unset until the peer has answered or invited
@@ -243,11 +246,12 @@ private:
     Tarv::Published<Line> line;
     std::atomic<uint16_t> outSequence{ 0 }; // of the next packet
 
-    // Held while MIDI is sent, so that a repeated end of a note is never sent after the next note.
+    // Held while MIDI is sent. Otherwise, the repeated end of a note could be sent after the note has begun
+    // again, and end it.
     Mutex sendOrder;
     RtpMidiEndings endings GUARDED_BY (sendOrder);
 
-    std::atomic<bool> answersClock{ false };    // some peers only ask
+    std::atomic<bool> answersClock{ false };    // whether the peer answers clock questions; some never do
     std::atomic<int64_t> lastAnsweredTime{ 0 }; // when the last answered question was asked
     SilenceWatch silenceWatch;
     // The members from here to `lastPlayed` are accessed only on the thread that receives MIDI.

@@ -125,7 +125,7 @@ void RtpMidiDevice::receiveDatagram (Bytes datagram, const BNetAddress& source, 
     if (onDataPort && ! heldBack.empty())
         playHeldBack (source, time);
 
-    if (isRtpMidiPacketLogged (datagram)) // otherwise notes would wait for a name that isn't logged
+    if (isRtpMidiPacketLogged (datagram)) // checked first, because getVisibleName() would delay notes
         logRtpMidiPacket (getVisibleName(), true, datagram, source);
     bool belongs = false;
     if (const auto command = readSessionPacket (datagram))

@@ -54,8 +54,8 @@ void RtpMidiEndings::sent (std::span<const uint8_t> message, int64_t now)
         endings.push_back ({ { message[0], message[1], message[2] }, now });
 }
 
-// If the peer has answered a question that was asked after an end was first sent, it has got that end, or
-// gets it now.
+// If the peer has answered a question that was asked after an end was first sent, the end has arrived, or
+// arrives with this repeat. So it is repeated no more than `always` times.
 std::vector<Message> RtpMidiEndings::takeDue (int64_t now, int64_t answered)
 {
     std::vector<Message> due;

@@ -14,9 +14,9 @@ namespace Tr
 {
 
 // Repeats the ends of notes, pedals and pitch bends, because datagrams get lost, and a note without an end
-// sounds forever. Each end is sent three more times, unless the note has begun again or is still on, because
-// a key can be struck twice. If the peer doesn't answer, the end is sent some more times. Otherwise, an
-// interruption that is too short to be noticed could swallow all of them.
+// sounds forever. Each end is sent three more times. An end isn't repeated if the note has begun again, or if
+// its key was struck twice and has been released only once. If the peer doesn't answer, the end is sent some
+// more times. Otherwise, an interruption that is too short to be noticed could swallow all of them.
 //
 // Times are in ms. Not thread-safe.
 class RtpMidiEndings
@@ -30,12 +30,14 @@ public:
     std::vector<HeldNotes::Message> takeDue (int64_t now,
                                              int64_t answered = std::numeric_limits<int64_t>::max());
 
-    // Whether all copies of an end that was taken last may be lost. If so, ask the peer.
+    // Whether the last call of `takeDue` has returned an end of which all copies may be lost. If so, ask the
+    // peer for its clock.
     bool isUnsure() const { return unsure; }
 
     std::optional<int64_t> getNextDue() const;
 
-    // Whether an end and all its repeats may be among this number of packets that are missing in a row.
+    // Whether an end and all its repeats may be lost, if `missingPackets` are missing in a row and the packet
+    // before them came `milliseconds` ago.
     static bool canBeAmong (int missingPackets, int64_t milliseconds);
 
 private:

@@ -60,7 +60,7 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
             return;
         const bool isOtherKept = action == SecondSessionAction::endThis;
         if (! isOtherKept && state == RtpMidiState::InvitationSent && ! other.stopInviting())
-            // The peer has just accepted the other session, and may choose that one.
+            // The peer has just accepted the other session, and may keep that one.
             return endSecondSession (connected);
         auto& ending = isOtherKept ? connected : *second;
         if (&ending == second.get() && state == RtpMidiState::Idle)

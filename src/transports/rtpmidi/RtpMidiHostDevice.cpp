@@ -245,8 +245,8 @@ void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const B
         factory->alertCheckTimer.start();
 }
 
-// If the user accepts the peer, it is accepted without a question from then on. Wanted peers are accepted by
-// this function, too, and need no such entry.
+// If the user accepts the peer, it is accepted without a question from then on. This function also accepts
+// wanted peers, for which nothing needs to be remembered.
 bool RtpMidiHostDevice::connect()
 {
     if (getState() != InvitationReceived)
@@ -255,7 +255,7 @@ bool RtpMidiHostDevice::connect()
     return accept();
 }
 
-// The peer continues as soon as it gets the answer.
+// Changes the state first, because the peer continues as soon as it gets the answer.
 bool RtpMidiHostDevice::accept()
 {
     ensureLocalSsrc();

@@ -21,17 +21,17 @@ public:
     RtpMidiHostFactory();
     ~RtpMidiHostFactory() override;
 
-    // A new host is started, and announced if the family is running. The first host is that of the computer
-    // itself.
+    // A new host is started, and announced if the family is running. The first host is the main one, which
+    // represents this computer.
     std::shared_ptr<RtpMidiHost> getOrCreateHost (const Tarv::BString& name);
     std::shared_ptr<RtpMidiHost> findMainHost() const;
 
-    // Call this when the user has ended the peer's session. The peer invites again at once, so it is rejected
-    // for 10 seconds, after which programs give up.
+    // Call this when the user has ended the peer's session. The peer is rejected for 10 seconds, because many
+    // programs invite again at once. After this time they have given up.
     void sendAway (const PeerKey&);
     bool isSentAway (const PeerKey&) const;
 
-    // Call this when the host has a new name. Its sessions take it over.
+    // Call this when the host has a new name. The host's sessions then use this name too.
     void onHostChanged (RtpMidiHost&);
 
     int32_t typeCode() const override;
@@ -42,7 +42,7 @@ public:
     std::shared_ptr<NetMIDIDeviceBase> createDevice() override;
 
 private:
-    std::vector<std::pair<PeerKey, int64_t>> sentAway GUARDED_BY (lock); // and until when
+    std::vector<std::pair<PeerKey, int64_t>> sentAway GUARDED_BY (lock); // with the end of their rejection
     NetMIDIPersistence persistence;
 };
 

@@ -38,8 +38,8 @@ void RtpMidiHost::handleDatagram (Bytes datagram, const BNetAddress& sender, boo
         bind (session, { peer });
 }
 
-// MIDI from a peer that isn't accepted uses up nothing of its share. Otherwise, a peer that plays on after a
-// restart of this program wouldn't be told that its session has ended.
+// MIDI from a peer that isn't accepted doesn't count towards the limits for datagrams. Otherwise, a peer that
+// plays on after a restart of this program wouldn't be told that its session has ended.
 bool RtpMidiHost::admits (Bytes datagram, const BNetAddress& sender)
 {
     const auto command = readSessionPacket (datagram);
@@ -124,8 +124,8 @@ void RtpMidiHost::handleOutsideSession (Bytes datagram, const BNetAddress& sende
 }
 
 // Whether the invitation needs no answer. A peer sends it over all network paths to this computer, and one
-// answer is enough. There is none either while the peer's last session still says goodbye, because the
-// invitation would be taken for that of another peer with the same name.
+// answer is enough. While the peer's last session still says goodbye, the invitation isn't answered either,
+// because it would be taken for that of another peer with the same name.
 bool RtpMidiHost::isRepeated (const RtpMidiSessionCommand& invitation, const Session& waiting) const
 {
     const auto ownName = getName();

@@ -17,7 +17,7 @@ namespace Tr
 void parseRtpMidiCommandList (std::span<const uint8_t> list, bool firstHasDelta,
                               const std::function<void (std::span<const uint8_t>)>& function);
 
-// Whether the list begins with a piece of a SysEx that has begun before.
+// Whether the list begins with a piece of a SysEx that began in an earlier packet.
 bool continuesSysEx (std::span<const uint8_t> list, bool firstHasDelta);
 
 // Returns the ends of notes, pedals and pitch bends in a recovery journal, which repeats the content of

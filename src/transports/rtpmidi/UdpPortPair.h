@@ -28,11 +28,11 @@ public:
     bool open (const Tarv::BString& settingsSection, const Tarv::BString& name, int defaultPort,
                const Tarv::BString& socketName);
 
-    // Call this when the user removes a device. If it couldn't be reached from the stored ports, it gets
-    // others when it is added again.
+    // Call this when the user removes a device. If the user adds the device again, it may get other ports.
+    // This helps if the device couldn't be reached from the stored ones.
     static void forgetStored (const Tarv::BString& settingsSection, const Tarv::BString& name);
 
-    // The listener isn't called any more.
+    // Closes both ports. Afterwards the listener isn't called any more.
     void close (bool wait);
 
     bool isOpen() const { return control.isOpen() && data.isOpen(); }

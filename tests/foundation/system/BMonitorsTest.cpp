@@ -26,7 +26,7 @@ TEST (BMonitors, scansBecomeLists)
     {
         const char* name;
         MonitorScan hardware, program;
-        // The desktop comes last. No logical monitors: not virtualised.
+        // The last element is the whole desktop. If `logical` is empty, the desktop isn't virtualised.
         std::vector<Monitor> physical, logical;
     };
 

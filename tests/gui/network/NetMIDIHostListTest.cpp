@@ -355,7 +355,7 @@ TEST_F (DeviceList, scrollsToWhoWaits)
     EXPECT_TRUE (isInView());
 
     // The alert about this device appears soon afterwards, above the rows. It must not scroll the row out of
-    // view. Later alerts are scrolled to.
+    // view. For later alerts, the list scrolls up to show them.
     auto alert = std::make_unique<juce::Component>();
     alert->setSize (400, 100);
     list->addHeaderComponent (std::move (alert));

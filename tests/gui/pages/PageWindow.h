@@ -81,8 +81,8 @@ public:
     }
 
     // Stores pictures of the page at the window's present width, and at the smallest one that a window can
-    // have. Set `hasLists` if the page has lists of JUCE: they have rows outside of their visible part, which
-    // would count as faults.
+    // have. Set `hasLists` if the page has lists of JUCE, because the rows outside of their visible part
+    // would count as faults of the layout.
     void keepPictures (const std::string& name, bool hasLists = false)
     {
         const int usual = getWidth();

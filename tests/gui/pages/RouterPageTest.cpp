@@ -99,7 +99,7 @@ TEST_F (RouterPage, showsAndSwitchesRoutes)
     support::click (part<TarvCheckBox> (*rowOf (toModule)));
     EXPECT_FALSE (toModule->hasFlag (MIDIRoute::disabled));
 
-    // The alert about such a route asks the user to switch it off and on.
+    // The alert about a route that is `resting` asks the user to switch the route off and on.
     for (const bool isOn : { false, true })
     {
         support::click (part<TarvCheckBox> (*rowOf (toSynth)));

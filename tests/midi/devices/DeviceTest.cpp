@@ -17,7 +17,8 @@ using testing::ElementsAre;
 namespace
 {
 
-// Devices that are plugged in and out by the test. Their configuration is one text, which is never lent.
+// Devices that are plugged in and out by the test. Their configuration is one text, and projects never lend
+// them another one.
 class FakeKind : public DeviceManager
 {
 public:

@@ -75,15 +75,15 @@ public:
         return std::exchange (sent[name], {});
     }
 
-    // If this is set, it is called for each sent message, which isn't stored then. As a real port, it sends
-    // nothing back.
+    // If this is set, it is called for each sent message, and the message isn't stored for `takeSent`. Don't
+    // call `receive` in it, because the manager holds the output's lock meanwhile.
     std::function<void (const MIDIMessage&)> onSend;
 
     std::function<void()> onClose; // called while a port closes
 
     bool isOpen (bool isInput, const std::string& name) { return findOpen (isInput, name) != nullptr; }
 
-    // Ends an opening that is under way. `lose` closes an open port unexpectedly.
+    // Completes an opening that was answered with `opensLater`. `lose` closes an open port unexpectedly.
     void finishOpen (bool isInput, const std::string& name, bool success, const char* errorText = "")
     {
         if (const auto port = find (isInput, name))

@@ -64,7 +64,7 @@ private:
     std::vector<std::string> events;
 };
 
-// New managers for each test, and a family that has joined them. Nothing is started yet.
+// New managers for each test, and a family that was added to the MIDI manager. The manager isn't started yet.
 class ManagerFixture : public testing::Test
 {
 protected:

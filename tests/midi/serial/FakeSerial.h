@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-// Replaces the serial ports of the platform layer in a test that links it. The test determines which ports
-// exist, and how their lines behave.
+// Replaces the serial ports of the platform layer in a test program that includes this file. The test
+// determines which ports exist, and how their lines behave.
 struct FakeSerial
 {
     using Open = platform::SerialLine::OpenResult;
@@ -28,13 +28,14 @@ struct FakeSerial
     std::deque<Open> openings; // the next results; `ok` if there are none
     Configure configuring = Configure::ok;
     std::atomic<bool> hasDtr{ true };
-    std::atomic<int> readErrors{ 0 }; // the number of next reads that fail; after them, no data arrives
+    std::atomic<int> readErrors{ 0 }; // number of coming reads that fail; later reads return no data
     std::atomic<int> opened{ 0 };
     std::atomic<int> baudRate{ 0 }; // as it was set last
 
-    // Until then, the line is full and sends one byte per ms.
+    // Until this time, the line is full and sends one byte per ms.
     std::atomic<std::chrono::steady_clock::time_point> fullUntil{};
-    std::atomic<bool> tellsWaiting{ true }; // whether the driver reports what waits; not every driver does
+    // Whether the driver reports the number of waiting bytes; not every driver does.
+    std::atomic<bool> tellsWaiting{ true };
     std::string written;                    // read it after the port has closed
 
     int waiting() const

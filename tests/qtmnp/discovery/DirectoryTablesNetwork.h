@@ -109,7 +109,8 @@ struct Computer
     std::vector<DirectoryWork::SilentPeer> silentPeers;
 };
 
-// Carries datagrams between computers. Routers carry those to a single host into other networks, too.
+// Carries datagrams between computers. Broadcasts stay in their network. All other datagrams also reach other
+// networks, as through a router.
 class Internet
 {
 public:

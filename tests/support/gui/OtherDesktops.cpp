@@ -1,7 +1,7 @@
 #include "support/OtherDesktops.h"
 
 #include <array>
-// Last, for the reason given in it.
+// Last, because this header includes others that define macros with common names.
 #include "support/OtherProgram.h"
 
 namespace support

@@ -20,7 +20,7 @@ namespace Tr
 // test moves it. A seed determines which datagrams are lost, late or out of order, so that a failed test
 // fails again. Everything happens on the test's thread, except what a port sends while it opens.
 //
-// Sessions take their time from `now`, send through `send` and name their timers in `timers`.
+// Sessions take their time from `now`, send through `send` and register their timers with `add`.
 class MemoryWire
 {
 public:
@@ -50,8 +50,8 @@ public:
         onTheWay.emplace (now + delay + late, Datagram{ from, to, { bytes.begin(), bytes.end() } });
     }
 
-    // Each session adds and removes its timers. It may be destroyed on another thread, if that has the last
-    // shared pointer to it.
+    // Each session adds and removes its timers. A session may be destroyed on another thread, if that thread
+    // has the last shared pointer to it.
     void add (SessionTimers& added)
     {
         const Lock hold (timersLock);

@@ -133,8 +133,8 @@ TEST_F (RtpMidiFamiliesTest, wordsChangeTheSettings)
     EXPECT_THAT (RunningMaster::execute ({ "-rtphAllowAlll" }), testing::ElementsAre ("-rtphAllowAlll"));
 }
 
-// Without discovery, it isn't reported any more where they are. Then they are also called at the address
-// where the user added them.
+// Without discovery, the addresses of devices aren't reported any more. So the devices count as absent, and
+// are also called at the address that the user has entered.
 TEST_F (RtpMidiFamiliesTest, addedDevicesAreAwayOnceDiscoveryEnds)
 {
     const support::NetworkHosts computers (1);

@@ -6,8 +6,9 @@
 #include <atomic>
 #include <memory>
 
-// Base of windows beside the main one. It creates its content when that is first needed, and remembers its
-// place. Escape and the close button hide it. Message thread only, except for setVisible(). Not used yet.
+// Base of windows beside the main one. The content is created when it is first needed. The place of the
+// window can be stored in the settings. Escape and the close button hide the window. Message thread only,
+// except for setVisible(). Not used yet.
 class ABaseDialog : public juce::DialogWindow, private juce::AsyncUpdater, private juce::ComponentListener
 {
 public:
@@ -31,8 +32,8 @@ public:
     // Without a stored place, the window appears over the window that contains this component.
     juce::Component::SafePointer<juce::Component> owner;
 
-    // Where the window's place is stored: a section of the settings, and the beginning of the keys. Empty:
-    // nowhere.
+    // The section of the settings that stores the window's place, and the beginning of the keys. If the
+    // section is empty, the place isn't stored.
     Tarv::BString boundsSection, boundsKeyPrefix;
 
 protected:

@@ -26,7 +26,7 @@ OpenBoxes& openBoxes()
     return list;
 }
 
-// Message thread only.
+// Accessed only on the message thread.
 std::deque<std::shared_ptr<BoxOnScreen>>& waitingBoxes()
 {
     static std::deque<std::shared_ptr<BoxOnScreen>> line;

@@ -165,7 +165,7 @@ void BoxWindow::lookAndFeelChanged()
 
 static constexpr int textLeft = 81, margin = 20;
 
-// Replaces the text that JUCE draws, because a long line of that leaves the box on a small screen.
+// Replaces the text that JUCE draws, because JUCE's long lines don't fit into the box on a small screen.
 void BoxWindow::fitMessage()
 {
     constexpr float longestLine = 340;

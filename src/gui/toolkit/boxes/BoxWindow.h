@@ -22,7 +22,7 @@ public:
     // Returns false during the first 500 ms.
     bool takesKeys() const { return hasAppeared && ! isTimerRunning(); }
 
-    // Stores the state of the check box and the password.
+    // Copies the state of the check box and the password to `result`.
     void readFields (DialogBoxW::ReturnInfo& result) const;
 
     void lookAndFeelChanged() override;
@@ -50,6 +50,7 @@ private:
     std::vector<std::unique_ptr<ButtonGuard>> guards;
     bool hasAppeared = false;
     int height = 0; // needed for all parts
-    // How often the size may still be corrected, because some desktops insist on another size.
+    // How many more times the size may be corrected. There is a limit, because some desktops insist on
+    // another size.
     int repairs = 3;
 };

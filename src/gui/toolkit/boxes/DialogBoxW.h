@@ -11,7 +11,8 @@ class BAlertWindowInfo;
 // Shows all messages, questions and password prompts of the program. These functions can be called on any
 // thread. The boxes are shown, closed and answered on the message thread.
 //
-// Give a box an id if its question may be settled without the user. closeDialogs() then closes it.
+// If a question may be settled before the user answers it, give its box an id. Call closeDialogs() with this
+// id when the question is settled.
 namespace DialogBoxW
 {
 
@@ -113,11 +114,11 @@ void showChoice (const juce::String& message, const juce::String& text1, const j
                  const juce::String& cancelText = {});
 
 // Adds a password field and the buttons ok and cancel to the box. Returns true if the user pressed ok. Only
-// then `checkBoxState` and `password` change. If the box has a callback, it returns false at once.
+// then `checkBoxState` and `password` change. If the box has a callback, this function returns false at once.
 bool askForPassword (BAlertWindowInfo& box, const juce::String& checkBoxText, bool& checkBoxState,
                      juce::String& password, const juce::String& dialogId = {});
 
-// Closes all boxes with this id, and those that were requested but aren't on screen yet. Their answer is
+// Closes all boxes with this id, also those that were requested but aren't on screen yet. Their answer is
 // `cancel`. Returns true if there was one.
 bool closeDialogs (const juce::String& dialogId);
 

@@ -2,7 +2,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// Creates the program's font. The differences between JUCE versions in this are handled only in this file.
+// Creates the program's font. JUCE 7 and JUCE 8 create and measure fonts in different ways. The functions in
+// this file hide the difference.
 
 inline juce::Font makeFont (float height, int style = juce::Font::plain)
 {

@@ -5,8 +5,8 @@
 
 #include <juce_core/juce_core.h>
 
-// The program's readers and writers for streams of JUCE. The caller keeps the ownership of the JUCE stream.
-// Not used yet.
+// These make streams of JUCE usable as streams of this program. The caller keeps the ownership of the JUCE
+// stream. Not used yet.
 class BJuceInputStream : public Tarv::BInputStream
 {
 public:

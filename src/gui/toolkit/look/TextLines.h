@@ -4,8 +4,9 @@
 
 #include <algorithm>
 
-// Returns how many lines the text needs. The width of the text counts too, because JUCE's layout puts a word
-// on one line even if it is too long. Japanese has no gaps between words.
+// Returns how many lines the text needs. JUCE's layout never breaks a word, and counts a long Japanese text
+// as one word, because it has no spaces. So the result is at least the number of lines that the width of the
+// text needs.
 inline int countTextLines (const juce::String& text, const juce::Font& font, int width)
 {
     const auto room = static_cast<float> (std::max (1, width));

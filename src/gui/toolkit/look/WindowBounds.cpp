@@ -78,7 +78,8 @@ static void setScaleFactor (float factor)
         if (auto* window = desktop.getComponent (i))
             sizes.emplace_back (window, juce::Point<int> (window->getWidth(), window->getHeight()));
 
-    // JUCE keeps the size of windows in pixels, although their contents change.
+    // JUCE keeps the size of the windows in pixels, although their contents get another size. So the windows
+    // are resized below.
     desktop.setGlobalScaleFactor (factor);
 
     for (const auto& [window, size] : sizes)
@@ -86,8 +87,9 @@ static void setScaleFactor (float factor)
         {
             const auto bounds = window->getBounds().withSize (size.x, size.y);
             window->setBounds (bounds.constrainedWithin (roomFor (*window, bounds)));
-            // JUCE sends the request to the display only when it asks something. JUCE handles events that
-            // arrive meanwhile only at the next event, so the place is announced again.
+            // JUCE sends the new bounds to the display only with its next query, so this makes one. JUCE
+            // handles events that arrive before the reply only at the next event, so the place is announced
+            // again.
             juce::ignoreUnused (window->getPeer()->isMinimised());
             platform::announcePlace (windowIdOf (*window));
         }

@@ -25,7 +25,7 @@ public:
     // left corner on the screen.
     void scaleChanged();
 
-    // Moves the window because the program wants so. Can be called at any time.
+    // Moves the window to a place that the program has chosen, not the user. Can be called at any time.
     void set (juce::Rectangle<int> bounds);
 
 private:
@@ -33,14 +33,16 @@ private:
     void timerCallback() override;
 
     juce::ResizableWindow& window;
-    juce::Rectangle<int> wanted;  // even if it doesn't fit on the monitor
+    juce::Rectangle<int> wanted;  // the place to restore, even if it doesn't fit on the monitor
     bool hasScaled = false;       // whether the scale has changed since the user chose the place
     juce::Rectangle<int> earlier; // `wanted` before the latest series of changes
     std::chrono::steady_clock::time_point lastChange;
-    double scale;           // of the program on the screen
+    double scale;           // of the main monitor, including the zoom of the program
     bool isSettled = false; // whether the window is on screen at its right place
-    // Checks of the place: those still to do, and the successful ones in a row.
+    // How many checks of the place are still to do, and how many in a row have found the window at its place.
     int looksLeft = 0, calmLooks = 0;
     int looksAtOtherSize = 0; // checks in a row that found another size than JUCE knows
-    bool takesTheirs = false; // whether JUCE was told the real size, so that the next check takes it over
+    // Whether the next check stores the size that the desktop has given to the window. JUCE was told this
+    // size at the last check.
+    bool takesTheirs = false;
 };

@@ -44,5 +44,5 @@ private:
     const std::unique_ptr<Impl> animation;
     bool deleted = false;
     bool gone = false;
-    bool highlighting = false; // true until the row is deleted, so that it flashes only once
+    bool highlighting = false; // whether the row has flashed since it was created or restored
 };

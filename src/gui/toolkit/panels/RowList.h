@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-// The rows of a list. Each of some given things has one row. The row of a new thing flashes, and that of a
-// removed thing fades away. Message thread only.
+// The rows of a list. Each thing that is passed to update(), such as a port or a route, has one row. The row
+// of a new thing flashes, and the row of a removed thing fades away. Message thread only.
 //
 // Row must derive from ComponentWithNewOrDeletedAnimations, and request a new layout of the page in
 // rowDeleteFinished(). It also needs these two functions:

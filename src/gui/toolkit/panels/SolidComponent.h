@@ -31,7 +31,7 @@ public:
     void paint (juce::Graphics& g) override;
     void resized() override; // override layoutContent() instead
 
-    // Whether the line at the top or the separator isn't drawn.
+    // Whether a derived class that draws a line at its top, or as a separator, hides this line.
     bool hideTopLine = false;
 
     // Whether the main window shows no alerts below the top bar of this page.

@@ -19,7 +19,7 @@ public:
     // Creates a component that shows the same picture in the same way.
     std::unique_ptr<BDrawableComponent> clone() const;
 
-    // If the component has no size yet, both set the picture's size.
+    // These set the picture. If the component has no size yet, it gets the size of the picture.
     void setImageName (const juce::String& newName);
     void setDrawable (const std::shared_ptr<juce::Drawable>& newDrawable);
 

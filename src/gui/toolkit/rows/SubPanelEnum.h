@@ -18,6 +18,7 @@ private:
     void buttonPropertyClicked (TarvButtonPropertyComponent* choice) override;
 
     const SafePointer<SubPanelEnumPropertyComponent> owner;
-    const juce::StringArray ids; // of the choices, because the row may change them while the page is open
+    // The ids of the choices that the page shows. The row may change its choices while the page is open.
+    const juce::StringArray ids;
     SafePointer<TarvButtonPropertyComponent> selectedChoice;
 };

@@ -22,7 +22,7 @@ public:
     SubPanelEnumPropertyComponent (const juce::String& name, int id, RootWindowController* controller,
                                    EnumListener* listener);
 
-    // For rows that are created before their page has a controller.
+    // Call this if the row was created before its page had a controller.
     void setRootWindowController (RootWindowController* controller) { rootWindowController = controller; }
 
     // Returns the index of the choice. If `id` is empty, the text is used as the id. A choice with a known id

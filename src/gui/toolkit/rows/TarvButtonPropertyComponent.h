@@ -18,7 +18,7 @@ public:
 
     void setListener (Listener* newListener);
 
-    // Shows at once a pointing hand if the row can be clicked, and an arrow if not.
+    // Updates the mouse cursor at once. It is a pointing hand if the row can be clicked, otherwise an arrow.
     void updateMouseCursor();
 
     // Begins the name at the left edge, to align it with the components above and below.

@@ -11,7 +11,7 @@ public:
     explicit TarvLinkPropertyComponent (const juce::URL& url, const juce::String& text = {});
 
 private:
-    // Opens the address without a shell. JUCE would use one, which executes commands in the address.
+    // Opens the address without a shell. JUCE would use a shell, which would execute commands in the address.
     struct Link : ToolkitButton<juce::HyperlinkButton>
     {
         using ToolkitButton::ToolkitButton;

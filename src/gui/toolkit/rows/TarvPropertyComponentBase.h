@@ -54,7 +54,7 @@ private:
     void paintNameAndValue (juce::Graphics& g, juce::Rectangle<int> area, int height);
 
     juce::String valueText;
-    int savedHeight = 0; // while the row is hidden
+    int savedHeight = 0; // the height that a hidden row gets back when it is shown
 };
 
 // Use this for rows whose name changes.

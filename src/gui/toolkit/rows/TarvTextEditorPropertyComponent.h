@@ -50,7 +50,8 @@ private:
     TarvTextEditor editor;
     Listener* const listener;
     Tarv::BString settingsSection, settingsKey, defaultValue;
-    // As last loaded or stored, so that changes of other settings don't replace what the user is typing.
+    // The text that was last loaded or stored. The editor is updated only if the setting differs from it, so
+    // that a change of another setting doesn't replace what the user is typing.
     Tarv::BString storedText;
     std::unique_ptr<SettingsWatcher> watcher;
 };

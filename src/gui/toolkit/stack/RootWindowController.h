@@ -29,10 +29,12 @@ public:
 
         virtual void rootWindowControllerDeleted (RootWindowController*) {}
 
-        // Called for a page on the stack. Listeners can add buttons, or a component below the bar.
+        // Called as soon as a page is on the stack and has a top bar. Listeners can add buttons to the bar,
+        // or a component below it.
         virtual void subWindowTopBarCreated (RootWindowController*, SubWindowContent*, TopBarPanel*) {}
 
-        // A message from a page to the main window, which defines the numbers.
+        // Called when a page sends a message to the main window. The main window defines what each number
+        // means.
         virtual void rootWindowMessage (RootWindowController*, int, const Tarv::BString&) {}
     };
 
@@ -81,8 +83,8 @@ private:
     using Pages = std::vector<juce::Component::SafePointer<SubWindowContent>>;
     struct Move;
 
-    // Whether hiding this page must close it. That is so if the page is visible and this controller isn't
-    // hiding it.
+    // Whether the page must be closed if it is hidden now. Returns false if the user doesn't see the page, or
+    // if this controller hides it for an animation.
     bool closesWhenHidden (const SubWindowContent& content) const;
 
     bool isStacked (const juce::Component* component) const;
@@ -98,9 +100,11 @@ private:
     void componentMovedOrResized (juce::Component& component, bool wasMoved, bool wasResized) override;
 
     juce::Component& root;
-    Pages stack;                            // the top page is the last one
-    Pages removing;                         // closed pages, which are deleted when they have slid out
-    bool isUncovering = false;              // whether the root appears again
-    const juce::Component* moved = nullptr; // its animation starts or ends, which hides or shows it
+    Pages stack;               // the top page is the last one
+    Pages removing;            // closed pages, which are deleted when they have slid out
+    bool isUncovering = false; // true while the root appears again
+    // The component whose animation this controller starts or ends at this moment. JUCE hides or shows the
+    // component when this happens.
+    const juce::Component* moved = nullptr;
     Tarv::ListenerList<Listener> listeners;
 };

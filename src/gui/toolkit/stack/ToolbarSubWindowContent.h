@@ -10,8 +10,8 @@ class ToolbarSubWindowContent : public SubWindowContent,
                                 protected juce::ComponentListener
 {
 public:
-    // If the title is empty, the name of the content is used. A SubWindowContentPanel is told about the
-    // events of the page.
+    // If the title is empty, the name of the content is used. If the content is a SubWindowContentPanel, the
+    // page calls its functions, such as subWindowShown().
     explicit ToolbarSubWindowContent (std::unique_ptr<juce::Component> pageContent,
                                       const juce::String& title = {});
     ~ToolbarSubWindowContent() override;
@@ -48,8 +48,8 @@ protected:
     void componentVisibilityChanged (juce::Component& component) override;
     void componentBeingDeleted (juce::Component& component) override;
 
-    // Closes the page. This part is removed first, because it can't paint itself any more when the page
-    // slides out.
+    // Closes the page, but removes `deletedPart` from it first, because a part that is being deleted can't
+    // paint itself while the page slides out.
     void closeWithout (juce::Component& deletedPart);
 
 private:

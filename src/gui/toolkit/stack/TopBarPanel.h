@@ -68,7 +68,7 @@ public:
     void setBusy (bool isBusy);
 
     // Places the component below the bar, over its whole width, and keeps its height. It replaces the
-    // previous one. Null only removes that.
+    // previous one. Null only removes the previous one.
     void setAccessory (std::unique_ptr<juce::Component> component);
 
     juce::Component* getAccessory() const { return accessory; }

@@ -262,9 +262,9 @@ void Clicks::passKeyboardOn()
 namespace
 {
 
-// Ignores the repeated events of a key that is held, because the component that it pressed may be deleted by
-// then. Each window has this listener. The window with the focus reports when the key is released, and that
-// may be a dialog box that the key has opened.
+// Ignores the repeated events of a key that is held, because the component that the first event pressed may
+// be deleted by then. Each window has this listener, because the key may be released in another window, such
+// as a dialog box that it has opened.
 struct HeldKey : juce::KeyListener
 {
     bool isRepeated (const juce::KeyPress& key)

@@ -17,7 +17,7 @@ static bool canBeSeen (const juce::Component& component, const juce::Component& 
     for (const auto* part = &component; part != &container; part = part->getParentComponent())
     {
         const auto* parent = part->getParentComponent();
-        // The second one only matters if the first is false.
+        // A container that ignores clicks may still let its children get them.
         bool isClickable = false, areChildrenClickable = false;
         part->getInterceptsMouseClicks (isClickable, areChildrenClickable);
         isClickable |= part != &component && areChildrenClickable;

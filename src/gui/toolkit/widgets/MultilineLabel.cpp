@@ -17,7 +17,8 @@ MultilineLabel::MultilineLabel()
 
 void MultilineLabel::fitHeight()
 {
-    // If the text is centred in a higher label, JUCE adds the space above it to its height.
+    // If the text is centred in a higher label, JUCE counts the space above the text as part of the text's
+    // height.
     const auto usual = getJustificationType();
     setJustification (juce::Justification::topLeft);
     const int height = getTextHeight();

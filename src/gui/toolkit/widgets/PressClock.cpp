@@ -18,7 +18,8 @@ double PressClock::delayOf (int64_t timeOfPress, double now)
     if (least && delay > *least + longest)
         least = delay;
 
-    // A time stamp far in the future is set on purpose, and so doesn't count as the shortest delay.
+    // A program that simulates presses may give them time stamps far in the future. These say nothing about
+    // the display's clock, and don't count as the shortest delay.
     constexpr double farthestAhead = 10000;
     if (delay > -farthestAhead)
         least = std::min (least.value_or (delay), delay);

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-// Tells how late the program handles a press of the mouse. A press has a time stamp from the clock of the
+// Measures how late the program handles a press of the mouse. A press has a time stamp from the clock of the
 // display, which can't be read. JUCE aligns that clock with the computer's clock only once, and the user can
 // change the computer's clock at any time. But no press arrives before its time stamp. So the shortest delay
 // that was measured counts as 0, and the others are relative to it.

@@ -49,7 +49,7 @@ public:
 private:
     bool bringBackText();
 
-    juce::String textBefore;    // when the user began to edit it, or last pressed Return
+    juce::String textBefore;    // the text when the user began to edit it, or last pressed Return
     bool isInterrupted = false; // whether the whole window has lost the keyboard focus
     std::function<void()> onFinished;
     Tarv::BString fontSizeSection;

@@ -3,8 +3,8 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <optional>
 
-// Shows the tooltips of the components in a window. JUCE checks the mouse eight times a second for this.
-// Here, this stops when the mouse hasn't moved for 2 seconds.
+// Shows the tooltips of the components in a window. For this, JUCE checks the position of the mouse eight
+// times a second. This class stops these checks when the mouse hasn't moved for 2 seconds.
 class Tips : private juce::MouseListener, private juce::Timer
 {
 public:
@@ -37,6 +37,6 @@ private:
     }
 
     juce::Component& content;
-    std::optional<juce::TooltipWindow>
-        tip; // has a window of its own, because closing a page shows all children of the content
+    // This isn't a child of the content, because all children of the content are shown when a page closes.
+    std::optional<juce::TooltipWindow> tip;
 };

@@ -5,9 +5,9 @@
 #include <atomic>
 #include <optional>
 
-// Base of the content of the main window, which calls these functions in their order. The user can drag the
-// window by the background. Message thread only, except for requestRefresh() and the functions that
-// SolidComponent allows on other threads.
+// Base of the content of the main window. The window calls buildUI(), startUp(), postStart() and
+// prepareShutdown() in this order. The user can drag the window by the background. Message thread only,
+// except for requestRefresh() and the functions that SolidComponent allows on other threads.
 class BContentBase : public DefaultWindowContent
 {
 public:
@@ -26,7 +26,7 @@ public:
     // Returns false if there is no page to go back to.
     virtual bool backButtonPressed() { return false; }
 
-    // The last of these calls, before the destructor.
+    // Called last, before the destructor.
     virtual void prepareShutdown() {}
 
     virtual void windowMinimisationChanged (bool /*minimised*/) {}
@@ -44,7 +44,7 @@ public:
     // Calls refreshProjectControls() soon, once for several requests. Thread-safe.
     void requestRefresh();
 
-    // This order also applies to all pages.
+    // Returns a KeyboardOrder, which also applies to all pages.
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
 
     void paint (juce::Graphics& g) override;

@@ -244,7 +244,7 @@ void BWindow::putAway()
     finishTyping();
     setVisible (true); // at the start, the window isn't visible yet
     setMinimised (true);
-    // JUCE sends the request to the display only when it asks something.
+    // JUCE sends the request to the display only with its next query, so this makes one.
     juce::ignoreUnused (getPeer()->isMinimised());
     noteMinimised (true);
 }

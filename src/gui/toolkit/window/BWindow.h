@@ -38,21 +38,21 @@ public:
     void bringToFront();
 
     // Shows the window in front of all others. If the user works in another program, the keyboard focus stays
-    // there. Use this if the program shows the window by itself. The three functions above are for requests
-    // of the user, and take the focus.
+    // there. Use this if the program shows the window by itself. If the user has asked for the window, use
+    // setShown(), requestShowCentred() or bringToFront(), which take the focus.
     void showWithoutKeyboard();
 
     // Minimises the window. Called by its buttons, and at the start if the window was hidden when the program
     // last ended.
     virtual void putAway();
 
-    // Where the state of the window is stored, as soon as the content has set it: a section of the settings,
-    // and the beginning of the keys for the window's place.
+    // The section of the settings that stores the state of the window, and the beginning of the keys for the
+    // window's place. The content must set both. Until then, nothing is stored.
     Tarv::BString settingsSection, boundsKeyPrefix;
 
-    // Set this if something else can bring the window back. The window then also disappears from the taskbar
-    // while it is hidden or minimised. If it couldn't be minimised before, and the user hasn't used it since,
-    // this minimises it.
+    // Set this if the user can bring the window back without the taskbar, for example by a tray icon. The
+    // window then also disappears from the taskbar while it is hidden or minimised. If an earlier attempt to
+    // minimise the window has failed, and the user hasn't used the window since, this call minimises it.
     void setHideFromTaskbarWhenHidden (bool hides);
 
     // Sets the minimum size in units of the program. At a zoom of 200 %, this is twice as many pixels.
@@ -67,7 +67,7 @@ public:
     // Escape goes back. The window receives all keys that no component has used, also if no component has the
     // focus.
     bool keyPressed (const juce::KeyPress& key) override;
-    // Also called for the content, like the next function.
+    // This and mouseWheelMove() are also called for events in the content.
     void mouseDown (const juce::MouseEvent& press) override;
     void mouseWheelMove (const juce::MouseEvent& turn, const juce::MouseWheelDetails& details) override;
     void closeButtonPressed() override;
@@ -106,7 +106,8 @@ private:
 
     void storeBounds();
 
-    // Converts the minimum size. JUCE passes it unchanged to the window manager, which expects pixels.
+    // Converts the minimum size to pixels, because the window manager expects pixels, and JUCE doesn't
+    // convert it.
     struct Limits : juce::ComponentBoundsConstrainer
     {
         void checkBounds (juce::Rectangle<int>& bounds, const juce::Rectangle<int>& previous,
@@ -122,8 +123,8 @@ private:
     BContentBase* content = nullptr;                // owned by juce::DocumentWindow
     std::atomic<Request> request{ none };
     bool postStartPending = false;
-    // Whether the window is minimised. Also true if the desktop couldn't minimise the window, until the user
-    // uses it again.
+    // Whether the window counts as minimised. If the desktop can't minimise windows, this is true from the
+    // attempt until the user uses the window again.
     bool isNotedMinimised = false;
     bool isIcon = false; // whether the desktop showed the window as an icon at the last event
     bool hideFromTaskbarWhenHidden = false;

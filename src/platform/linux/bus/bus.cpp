@@ -79,8 +79,8 @@ void Bus::work (const Handle& handle) const
 {
     if (connection == nullptr)
         return;
-    // After messages were handled, this runs once more. It sends the replies, and handles what was read
-    // meanwhile, for which poll() wouldn't return.
+    // After messages were handled, the loop runs once more, to send the replies. This may also read new
+    // messages. They must be handled here, because poll() doesn't report what has been read already.
     for (bool isAny = true; isAny;)
     {
         isAny = false;

@@ -18,8 +18,8 @@ struct BusDeleter
 
 using BusMessage = std::unique_ptr<DBusMessage, BusDeleter>;
 
-// A connection to D-Bus, through which the programs of a desktop communicate. For one thread. It doesn't wait
-// for other programs, so one that answers late, or never, holds up nothing.
+// A connection to D-Bus, through which the programs of a desktop communicate. For one thread. Never waits for
+// other programs, because they may answer late or never.
 class Bus
 {
 public:

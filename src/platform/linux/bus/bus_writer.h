@@ -33,7 +33,8 @@ public:
 
     void addBytes (const std::vector<uint8_t>& bytes);
 
-    // `write` writes the content. The signature is that of the value, or of one element.
+    // `write` writes the content. `signature` is the type of the variant's value, or of one element of the
+    // array.
     using Write = std::function<void (BusWriter&)>;
 
     void addVariant (const char* signature, const Write& write)
@@ -103,7 +104,7 @@ void writeProperties (BusWriter& writer, const BusProperties& properties);
 // Returns the reply to a call that asks for one property or for all. Any other call is refused.
 BusMessage answerProperties (DBusMessage& call, const BusProperties& properties);
 
-// Returns the error reply that there is no such thing.
+// Returns an error reply for a call of an unknown method, property or object.
 BusMessage refuse (DBusMessage& call);
 
 } // namespace platform

@@ -21,7 +21,8 @@ Notices::Notices (std::function<void()> onPress) : report (std::move (onPress))
 Notices::~Notices()
 {
     std::erase_if (all, [this] (Shown& notice) { return withdraw (notice); });
-    // Notices that have just been shown can be withdrawn only when their numbers are known.
+    // The number of a notice is known only after the desktop has answered. So wait a moment for missing
+    // numbers, to withdraw these notices too.
     bus.workUntil ([this] { return all.empty() && getTimeout() < 0; }, std::chrono::milliseconds (300),
                    [this] (DBusMessage& message) { handle (message); });
 }
@@ -44,7 +45,7 @@ static std::string escape (const std::string& text)
 
 enum class Sender
 {
-    staysThere, // and is told when the notice is pressed
+    staysThere, // stays on the bus, and gets a signal when the user presses the notice
     leaves
 };
 
@@ -71,7 +72,7 @@ static BusMessage makeNotice (const std::string& title, const std::string& text,
         writeProperties (writer, {});
     else
         writeProperties (writer, { { "desktop-entry", ownName } });
-    writer.add (int32_t (-1)); // the desktop decides how long it stays
+    writer.add (int32_t (-1)); // the desktop decides how long the notice stays
     return call;
 }
 
@@ -82,7 +83,7 @@ void Notices::show (const std::string& title, const std::string& text, const std
                       [&] (const Shown& notice) { return notice.text == text && ! notice.isWithdrawn; });
     const uint32_t replaced = same != all.end() ? same->number : 0;
     if (same != all.end() && replaced == 0)
-        return; // it is just being shown
+        return; // it was sent already, and the desktop hasn't answered yet
 
     const auto question = bus.send (makeNotice (title, text, replaced, Sender::staysThere));
     if (question == 0)
@@ -142,7 +143,7 @@ void Notices::handle (DBusMessage& message)
         asked->number = firstNumber (message);
         if (asked->isWithdrawn && asked->number != 0)
             close (asked->number);
-        if (asked->isWithdrawn || asked->number == 0) // the desktop shows no notices, or none now
+        if (asked->isWithdrawn || asked->number == 0) // 0: the desktop doesn't show it
             all.erase (asked);
         return;
     }

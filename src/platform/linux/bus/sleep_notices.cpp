@@ -31,7 +31,7 @@ void SleepNotices::askForLock()
 
 void SleepNotices::dropLock()
 {
-    question = 0; // A lock that comes too late is not kept.
+    question = 0; // if the lock is granted later, it is closed at once
     if (const int held = std::exchange (lock, -1); held >= 0)
         close (held);
 }
@@ -52,7 +52,7 @@ void SleepNotices::handleMessage (DBusMessage& message)
             return;
         if (dbus_message_get_reply_serial (&message) != question)
         {
-            close (given); // The computer is about to sleep already.
+            close (given); // dropLock was called before this lock was granted
             return;
         }
         question = 0;

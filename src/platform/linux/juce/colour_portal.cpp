@@ -15,7 +15,7 @@ constexpr auto settings = "org.freedesktop.portal.Settings";
 constexpr auto appearance = "org.freedesktop.appearance";
 constexpr auto colourScheme = "color-scheme";
 
-// The number is inside one variant or two.
+// The number may be inside one variant, or inside two nested ones.
 ColourPortal::Choice readChoice (DBusMessageIter value)
 {
     while (dbus_message_iter_get_arg_type (&value) == DBUS_TYPE_VARIANT)

@@ -126,7 +126,7 @@ private:
         const auto& desktop = juce::Desktop::getInstance();
         slowDown (const_cast<juce::Displays&> (desktop.getDisplays()));
         const auto choice = portal.getChoice();
-        // Without a choice, JUCE looks at the name of the theme.
+        // If the desktop reports no choice, JUCE decides by the name of the theme.
         const bool dark = choice == Choice::unknown ? desktop.isDarkModeActive() : choice == Choice::dark;
         return storeDesktop (monitorsOf (desktop.getDisplays()), dark);
     }

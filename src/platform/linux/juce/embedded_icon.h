@@ -11,8 +11,9 @@
 namespace platform
 {
 
-// The icon as a small window that the notification area embeds. The area is the window that owns a certain
-// selection. Only the area maps the icon's window, never this program. For one thread.
+// The icon as a small window that the notification area embeds. The area is itself a window. It is found as
+// the owner of the X selection `selection`. Only the area maps the icon's window, never this program. For one
+// thread.
 class EmbeddedIcon
 {
 public:

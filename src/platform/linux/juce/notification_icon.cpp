@@ -91,7 +91,7 @@ private:
             {
                 hasPlace = status.hasPlace() || embedded.hasPlace();
                 report (Event::areaChanged);
-                continue; // the icon may have another place now
+                continue; // the icon may have to be shown in another place now
             }
 
             notices.handleEvents();
@@ -139,7 +139,7 @@ private:
     Mutex lock;
     std::shared_ptr<const Picture> wantedPicture GUARDED_BY (lock);
     std::string tooltip GUARDED_BY (lock);
-    // After menuWanted; not yet handed to `status`.
+    // A new menu that `status` hasn't received yet.
     std::optional<std::vector<MenuItem>> menu GUARDED_BY (lock);
     std::vector<std::function<void (Notices&)>> noticeWishes GUARDED_BY (lock);
     std::thread thread;

@@ -53,7 +53,7 @@ private:
         Implementation& owner;
     };
 
-    // In ms. JUCE may have a wrong position of a new window at first, so the calm time is longer than that.
+    // In ms. At first, JUCE may have a wrong position of a new window. `calmTime` is longer than that lasts.
     static constexpr juce::uint32 restingInterval = 200, calmTime = 5000;
 
     bool isCalm() const { return juce::Time::getMillisecondCounter() - lastChange > calmTime; }

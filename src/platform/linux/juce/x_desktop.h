@@ -76,7 +76,7 @@ public:
         return reply != nullptr ? reply->atom : xcb_atom_t (0);
     }
 
-    // Returns the numbers in a property or, with char, its text.
+    // Returns the numbers in a property, or its characters if `Item` is char.
     template <typename Item = uint32_t>
     std::vector<Item> property (WindowId window, std::string_view name) const
     {

@@ -52,13 +52,14 @@ public:
     // can use this client.
     void disconnect (snd_seq_addr_t from, snd_seq_addr_t to);
 
-    // Waits until other programs have disconnected from the device. Meanwhile no program can connect to it.
+    // If another program is disconnecting from the device, waits until that is done. Until then, no program
+    // can connect to the device.
     void waitForDisconnections (snd_seq_addr_t device) const;
 
     // Returns the ports of all clients.
     std::vector<AlsaPortRecord> listPorts() const;
 
-    // --- Messages. Neither waits. ---------------------------------------------------------------------
+    // --- Messages. No function here waits. ------------------------------------------------------------
 
     // Sends one whole short message, or a piece of a SysEx, to everything that is connected to the port.
     void send (int port, const uint8_t* data, size_t length);

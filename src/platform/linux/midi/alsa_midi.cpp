@@ -23,7 +23,7 @@ namespace
 
 constexpr auto readable = SND_SEQ_PORT_CAP_READ, writable = SND_SEQ_PORT_CAP_WRITE;
 
-// Of one client, from number 0 on; Linux 6.12 creates no port with the next number.
+// A client can have the ports 0 to 252. Linux 6.12 creates no port with the number 253.
 constexpr int maxPorts = 253;
 
 } // namespace
@@ -90,8 +90,8 @@ bool AlsaMidi::open()
     const bool isFirst = getClients().empty();
     if (isFirst)
     {
-        // Some commands expect a port's number, and take a name for 0. So port 0 is this one, to which other
-        // programs can't connect.
+        // Some command line tools expect the number of a port, and take a name for 0. So port 0 is this port
+        // for notices, to which other programs can't connect.
         const auto port = client->makePort ("News", { writable, SND_SEQ_PORT_TYPE_APPLICATION }, 0);
         client->connect ({ SND_SEQ_CLIENT_SYSTEM, SND_SEQ_PORT_SYSTEM_ANNOUNCE },
                          { static_cast<uint8_t> (client->number()), static_cast<uint8_t> (port) });
@@ -130,8 +130,8 @@ int AlsaMidi::makePort (const AlsaPort& added, AlsaClient::PortKind kind, std::s
     return port;
 }
 
-// Returns a free number, or 0 if there is none. This doesn't rely on the kernel, because some kernels assign
-// a number twice without an error, and show only the first port.
+// Returns a free number, or 0 if there is none. The choice isn't left to the kernel, because some kernels
+// assign a number twice without an error, and show only the first port.
 int AlsaMidi::findNumber (const std::shared_ptr<AlsaClient>& client, int wanted) const
 {
     std::bitset<maxPorts> taken (1);
@@ -158,8 +158,8 @@ int AlsaMidi::findNumber (const std::shared_ptr<AlsaClient>& client, int wanted)
 int AlsaMidi::add (const std::shared_ptr<AlsaPort>& port)
 {
     Lock hold (changing);
-    // The kernel would block the connection while the device still plays for another port, and all other
-    // changes would wait.
+    // The device may still be playing what a removed port has sent. Until it has finished, the kernel would
+    // block a new connection, and all other changes of ports would wait.
     const bool isFree =
         hasLeft.wait_for (hold, std::chrono::seconds (port->isForDevice ? 1 : 0),
                           [&]() REQUIRES (changing) { return ! isStillBeingRemoved (*port); });
@@ -180,8 +180,8 @@ int AlsaMidi::add (const std::shared_ptr<AlsaPort>& port)
     return 0;
 }
 
-// Another program may have disconnected from the device while the device still plays. Only the caller waits
-// for that, because the query has a client of its own.
+// Waits if another program has disconnected from the device, and the device still plays what that program
+// sent. Only the caller waits, because the query has a client of its own.
 void AlsaMidi::waitForOtherPrograms (const AlsaDevice& device)
 {
     int error = 0;
@@ -204,8 +204,9 @@ bool AlsaMidi::isStillBeingRemoved (const AlsaPort& port) const
                             const auto& other = place.any();
                             if (! port.isForDevice)
                                 return ! other.isForDevice && other.name == port.name;
-                            // A virtual port may hear this device, and still wait for another one that it
-                            // plays. A receiving port needn't wait for that.
+                            // `place` may be a virtual port that received from this device, and now waits
+                            // until another device has played what it sent. A new port that only receives
+                            // needn't wait for that.
                             return (isSending || other.isForDevice)
                                    && std::any_of (place.ending.begin(), place.ending.end(), isWithDevice);
                         });
@@ -217,8 +218,8 @@ AlsaClient::PortKind AlsaMidi::kindOf (const Place& place)
     kind.capabilities =
         (place.sending != nullptr ? readable : 0) | (place.receiving != nullptr ? writable : 0);
     kind.type = SND_SEQ_PORT_TYPE_MIDI_GENERIC;
-    // Other programs can't connect to this port, so patch bays don't show it. It is writable, because the
-    // kernel reports the end of a connection only to writable ports.
+    // Other programs can't connect to a port that is for a device, so patch bays don't show it. It is always
+    // writable, because the kernel reports the end of a connection only to writable ports.
     if (place.any().isForDevice)
         return { kind.capabilities | writable, kind.type | SND_SEQ_PORT_TYPE_APPLICATION };
 
@@ -243,7 +244,7 @@ int AlsaMidi::place (const std::shared_ptr<AlsaPort>& port)
     port->setPlace (added.client, added.port);
     auto next = *getPlaces();
     next.push_back (added);
-    publish (std::move (next)); // before anything can come in
+    publish (std::move (next)); // before the port can receive anything
     if (! port->isForDevice)
         return 0;
 
@@ -251,7 +252,8 @@ int AlsaMidi::place (const std::shared_ptr<AlsaPort>& port)
     if (const int error = added.client->connect (from, to); error < 0)
         return -error;
     port->deviceConnected();
-    return added.client->isConnected (added.port) ? 0 : ENODEV; // If the device left before, no notice comes.
+    // If the device disappeared before it was connected, the kernel doesn't report that.
+    return added.client->isConnected (added.port) ? 0 : ENODEV;
 }
 
 std::pair<snd_seq_addr_t, snd_seq_addr_t> AlsaMidi::Place::connection() const
@@ -261,8 +263,8 @@ std::pair<snd_seq_addr_t, snd_seq_addr_t> AlsaMidi::Place::connection() const
     return sending != nullptr ? std::pair (address(), device) : std::pair (device, address());
 }
 
-// Makes the sending and the receiving port with one name a single port, as other programs expect. Returns
-// false if the other direction isn't there.
+// Combines the port with the port of the other direction that has the same name, because other programs
+// expect a single port. Returns false if there is none.
 bool AlsaMidi::joinTwin (const std::shared_ptr<AlsaPort>& port)
 {
     const auto side = port->direction == PortEnd::Direction::sending ? &Place::sending : &Place::receiving;
@@ -338,8 +340,8 @@ void AlsaMidi::remove (const std::shared_ptr<AlsaPort>& port)
     }
 }
 
-// The kernel waits up to 10 s until the device has played what it got. Meanwhile the client that disconnects
-// is blocked, so a separate client does it.
+// Disconnects the port from all devices. The kernel waits up to 10 s until a device has played what it has
+// received. Meanwhile the client that disconnects is blocked, so a separate client does it.
 void AlsaMidi::leaveDevices (const Place& place)
 {
     int error = 0;
@@ -347,7 +349,7 @@ void AlsaMidi::leaveDevices (const Place& place)
     if (helper == nullptr)
         return;
     auto kind = kindOf (place);
-    // Otherwise the helper may not disconnect it.
+    // Without these capabilities, the helper isn't allowed to disconnect the port.
     kind.capabilities |= SND_SEQ_PORT_CAP_SUBS_READ | SND_SEQ_PORT_CAP_SUBS_WRITE;
     place.client->setKind (place.port, kind);
     for (const auto& [from, to] : place.client->connectionsToDevices (place.port))

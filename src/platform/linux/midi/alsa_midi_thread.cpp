@@ -42,7 +42,8 @@ void AlsaMidi::run()
         if (steadyMicroseconds() >= nextLook)
         {
             nextLook = AlsaPort::never;
-            // The lost device may be back already.
+            // If a lost device is back already, the list of devices hasn't changed, but the device must be
+            // opened again.
             if (updateDevices() || std::exchange (isDeviceLost, false))
                 isNewsWanted.store (true);
         }
@@ -152,8 +153,8 @@ void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver,
     }
 }
 
-// The kernel reports a killed program only to our port, and other disconnections to all clients. Both notices
-// may be outdated. So the port's connections are read anew.
+// The kernel reports the end of a connection to all clients or, if the other program was killed, only to our
+// port. Either notice may be outdated by now, so the port's connections are read anew.
 void AlsaMidi::lookAtConnections (const Place& place)
 {
     auto& port = place.any();

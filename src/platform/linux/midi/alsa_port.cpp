@@ -16,7 +16,7 @@ namespace
 
 constexpr size_t pieceSize = 256;       // in bytes, of a long SysEx
 constexpr int64_t pieceInterval = 1000; // in µs, so that programs with small queues can follow
-constexpr int maxAtDevice = 512;        // bytes in its buffer, so that the next note comes soon
+constexpr int maxAtDevice = 512;        // bytes in the device's buffer, so that the next note sounds soon
 constexpr int trustedBytes = 256;       // bytes that may be sent before the buffer is read again
 constexpr int64_t longestWait = 500000; // in µs; a time that is further ahead is wrong
 
@@ -96,8 +96,8 @@ bool AlsaPort::send (const uint8_t* data, size_t length, int64_t time)
     return true;
 }
 
-// While a long SysEx goes to a device, nothing else is accepted. It waits in the sender's queue, where newer
-// values can replace it.
+// While a long SysEx goes to a device, no other message is accepted. The others wait in the sender's queue,
+// where newer values can replace them.
 bool AlsaPort::longMessagesLeaveRoom() const
 {
     return ! isForDevice || longMessages == 0;
@@ -215,7 +215,7 @@ bool AlsaPort::takeSysEx (const Sender& sender, const uint8_t* data, size_t leng
         if (data[i] == 0xF0)
             message.clear();
         else if (message.empty())
-            continue; // Its beginning is missing.
+            continue; // the beginning of this SysEx is missing
         message.push_back (data[i]);
         if (data[i] == 0xF7)
         {

@@ -98,7 +98,7 @@ private:
 
     // Accessed only on the thread "ALSA".
     std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx of each sender
-    bool isPlayedSinceEnd = false;                     // also by a program that left before it was counted
+    bool isPlayedSinceEnd = false; // also true if the program left before it was counted in `senders`
 
     std::atomic<int> senders{ 0 };
     std::atomic<bool> hasBeenConnected{ false }; // to the device

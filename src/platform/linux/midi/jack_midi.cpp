@@ -123,7 +123,7 @@ void JackMidi::replacePublished (PublishedPorts ports)
 {
     auto next = std::make_unique<const PublishedPorts> (std::move (ports));
     current.store (next.get());
-    // JACK's realtime thread needs only microseconds for one round.
+    // JACK's realtime thread may still use the old list, but only for microseconds.
     while (inUse.load() == published.get())
         std::this_thread::sleep_for (std::chrono::microseconds (50));
     published = std::move (next);

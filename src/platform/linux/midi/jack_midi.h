@@ -95,8 +95,9 @@ private:
     void waitUntilSent (const PublishedPorts&) const;
     void replacePublished (PublishedPorts);
 
-    // Called on the notification thread of JACK's library. The library may cancel this thread inside their
-    // callers, which must have nothing to clean up then. So these functions must not be inlined there.
+    // Called on the notification thread of JACK's library, through `runWhole`. The library may cancel the
+    // thread as soon as `runWhole` ends, and the callers must have nothing to clean up then. So these
+    // functions must not be inlined there.
     [[gnu::noinline]] void holdNotices (jack_port_id_t renamed);
     [[gnu::noinline]] void addConnection (const Connection&);
 
@@ -104,11 +105,12 @@ private:
     void exchangeAll (uint32_t frames);
     void beginPeriod (uint32_t frames);
 
-    // How `unregister` and `holdNotices` wait for each other.
+    // How `unregister` and `holdNotices` wait for each other, so that the notification thread doesn't use a
+    // port that is being removed.
     enum class Leaving
     {
-        isNamed, // The notification thread is to wait in `holdNotices`.
-        isHeld,  // It waits there.
+        isNamed, // `holdNotices` is to hold the notification thread.
+        isHeld,  // The notification thread waits there.
         goes
     };
 

@@ -76,8 +76,9 @@ void JackMidi::unregister (jack_port_t* port)
     leavingPort.store (nullptr);
 }
 
-// `jack_port_unregister` removes the port from the list, and then sleeps until the server has answered. The
-// server may be waiting for this thread. So this thread must go on as soon as the other one sleeps.
+// Keeps JACK's notification thread in its callback until the port is removed. `jack_port_unregister` removes
+// the port from the list, and then sleeps until the server has answered. But the server may be waiting for
+// the notification thread. So the notification thread must continue as soon as the thread "JACK" sleeps.
 void JackMidi::holdNotices (jack_port_id_t renamed)
 {
     auto stage = Leaving::isNamed;
@@ -86,7 +87,8 @@ void JackMidi::holdNotices (jack_port_id_t renamed)
         return;
     waitUntil ([this] { return leaving.load() != Leaving::isHeld; });
     stage = Leaving::isHeld;
-    // If this succeeds, the thread "JACK" stands still, and this one doesn't wait any longer.
+    // If this succeeds, the thread "JACK" hasn't continued within the time limit of waitUntil, and this
+    // thread doesn't wait any longer.
     if (! leaving.compare_exchange_strong (stage, Leaving::isNamed))
         waitUntil ([this] { return isAsleep (ownThread); });
 }

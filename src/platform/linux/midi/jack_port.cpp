@@ -60,8 +60,9 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     uint32_t place = 0; // in frames; must not decrease from event to event
     while (const auto message = ring.next())
     {
-        // A message from after the beginning of this period waits for the next one. A time that is far ahead
-        // is wrong, and doesn't count. Periods may overlap when the server catches up.
+        // A message that is due after the beginning of this period waits for the next one. If its time is
+        // more than three periods ahead, the time is wrong, and the message is sent now. The end of the
+        // previous period is checked too, because periods may overlap when the server catches up.
         const auto time = static_cast<double> (message->time);
         const auto length = period.frames * period.frameLength;
         const auto before = std::lround ((time - period.startBefore) / period.frameLengthBefore);
@@ -87,7 +88,7 @@ void JackPort::sendTo (void* buffer, const JackPeriod& period)
     }
 }
 
-// Drops what still waits, too, because it is as old as what was dropped.
+// Also drops the waiting messages, because they are as old as the ones that were dropped before.
 void JackPort::endAllNotes (void* buffer)
 {
     ring.clear();
@@ -113,7 +114,8 @@ bool JackPort::hasSentAll (uint64_t period) const
 
 bool JackPort::receiveFrom (void* buffer, const JackPeriod& period)
 {
-    // When a music program exports a project, it may play an hour in a minute. Virtual ports ignore that.
+    // When a music program exports a project, it may play an hour in a minute. Virtual ports ignore what it
+    // plays then.
     if (period.isFreewheeling && ! isForDevice)
     {
         const bool hasStarted = ! std::exchange (wasFreewheeling, true);
@@ -144,8 +146,8 @@ void JackPort::setLive (bool isNow)
     if (isNow || direction == Direction::receiving)
         return live.store (isNow);
 
-    // JACK's realtime thread doesn't read the ring now. What this server didn't take is too old for the next
-    // one.
+    // JACK's realtime thread doesn't read the ring now. What the old server didn't take is too old for the
+    // next one.
     const Lock hold (sendLock);
     live.store (false);
     ring.clear();

@@ -91,7 +91,8 @@ void MidiDelivery::shutDown()
     for (const auto& end : now)
         end();
 
-    // The end of the program has a time limit, and a server that stands still must not use it up.
+    // Threads that wait for other programs get only 2 s, because the end of the program has a time limit, and
+    // a server may hang.
     Lock hold (lock);
     threadEnded.wait (hold, [this]() REQUIRES (lock) { return runningThreads[0] == 0; });
     threadEnded.wait_for (hold, std::chrono::seconds (2),
@@ -118,8 +119,8 @@ void MidiDelivery::remove (const std::shared_ptr<PortEnd>& removed)
 
 void MidiDelivery::deliver()
 {
-    // In µs. Messages that are later than this are delivered port by port, because there may be a flood of
-    // them.
+    // In µs. Messages that are delayed by more than this are delivered port by port, because there may be a
+    // flood of them.
     constexpr int64_t lateness = 1000;
     // In µs. Each wait costs about 20 µs of processor time. So a message that is due soon after another one
     // is delivered together with it.
@@ -150,7 +151,7 @@ bool MidiDelivery::handOn (int64_t until, int64_t& next)
         const Lock hold (lock);
         now = ends;
     }
-    // In turns, so that a busy port does not hold up the others.
+    // At most 16 messages of each port in a row, so that a busy port does not delay the others.
     bool isAny = false;
     for (const auto& end : *now)
         for (int i = 0; i < 16 && ! ending.load() && end->deliver (scratch, until, next); ++i)

@@ -14,7 +14,8 @@ namespace platform
 namespace
 {
 
-// Whether the port stands for one that exists without the server: a port of ALSA or of a hub.
+// Whether the JACK port only represents a port that exists without the server, such as a port of ALSA or of a
+// hub.
 bool isBridged (const ServerPort& port)
 {
     constexpr std::string_view beginnings[] = { "alsa_pcm:", "alsa_midi:",   "in-hw-",   "out-hw-",
@@ -89,7 +90,7 @@ bool MidiDeviceList::updateDevices (const std::vector<ServerPort>& ports)
     if (static_cast<size_t> (present) == ports.size() && std::all_of (ports.begin(), ports.end(), isKnown))
         return false;
 
-    // First the ports that stay, so that no new port takes their entries.
+    // Ports that stay come first, so that no new port takes their entries.
     std::vector<const ServerPort*> others;
     for (auto& entry : entries)
         entry.isTaken = false;

@@ -41,7 +41,7 @@ public:
         std::string jackName; // of its port now; empty while the device is absent
     };
 
-    // Takes over the ports that the server has now. Returns false if nothing changed.
+    // Updates the list from the ports that the server has now. Returns false if nothing changed.
     bool update (const std::vector<ServerPort>&);
 
     std::vector<MidiDevice> present() const;

@@ -130,7 +130,7 @@ std::unique_ptr<MidiPort> MidiPort::makeVirtual (Direction direction, const std:
                                                  bool isInstrument, int wantedNumber)
 {
     listenToServer();
-    // In a JACK client a name is unique whatever the port's direction.
+    // In a JACK client, a sending and a receiving port can't have the same name.
     const auto jackName = direction == Direction::sending ? name : name + " (play)";
     const auto atAlsa = std::make_shared<AlsaPort> (direction, name, isInstrument, wantedNumber);
     std::unique_ptr<MidiPort> port (
@@ -179,7 +179,7 @@ void MidiPort::setReceiver (Receiver* receiver) const
         alsa->setReceiver (receiver);
     if (jack != nullptr)
         jack->setReceiver (receiver);
-    MidiDelivery::instance().wake(); // The device may be gone already.
+    MidiDelivery::instance().wake(); // if the device is gone already, the new receiver must be told
 }
 
 bool MidiPort::send (const uint8_t* data, size_t length, int64_t time) const

@@ -46,7 +46,8 @@ bool PortEnd::retellGap()
     return hasReceiver.load() && gap == Gap::untold && tellGap();
 }
 
-// No message may overtake the notice.
+// Puts the notice of lost messages into the ring. While this returns false, no message may be added, because
+// it would overtake the notice.
 bool PortEnd::tellGap()
 {
     if (gap == Gap::untold && ring.addGap())
@@ -116,12 +117,13 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
                                       called->abandoned();
                               });
     if (! isCalled && isLost())
-        return false; // A later receiver must still get the notice.
+        return false; // a later receiver must still be told that the device is lost
     endPosition.compare_exchange_strong (end, never);
     return true;
 }
 
-// If the end of the twin's connection still has to be reported, that report is for both.
+// Also returns true while the end of the twin's connection still has to be reported, because one report is
+// enough for both.
 bool PortEnd::isTwinPlayed() const
 {
     const auto other = twin.lock();

@@ -39,9 +39,9 @@ bool isLinkLocal (const Record& record)
                                 : address[0] == 0xFE && (address[1] & 0xC0) == 0x80;
 }
 
-// Whether another computer can be reached at this address, which isn't so for unspecified, loopback and
-// multicast addresses. Loopback addresses are usable on a loopback link, because programs of one computer
-// find each other there if it has no network.
+// Whether another computer can be reached at this address. Unspecified, loopback and multicast addresses
+// aren't usable. But on a loopback link, loopback addresses are, because programs of one computer find each
+// other there if it has no network.
 bool isUsable (const Record& record, const Link& link)
 {
     const auto& address = record.address;
@@ -201,9 +201,10 @@ void Browser::expect (const Name& name, std::initializer_list<uint16_t> types)
         table[{ toKey (name), expected }];
 }
 
-// Called when the host has sent all its addresses on this interface. The others expire one second later,
-// unless they are received again, because the host may send them in several packets. Addresses from an
-// interface that this computer no longer has expire, too, because no news comes from there.
+// Called after a host has sent addresses that replace its earlier ones on this interface. The earlier ones
+// expire one second later, unless they are received again, because the host may send its addresses in several
+// packets. Addresses from an interface that this computer no longer has expire, too, because no news comes
+// from there.
 void Browser::replaceOtherAddresses (const Record& record, const Link& link, Time now)
 {
     const auto isElsewhere = [&] (const Heard& heard)
@@ -288,8 +289,8 @@ std::vector<LocalService> Browser::servicesOf (Search& search, Time now)
     reached.insert (typeKey);
     for (auto& pointer : table[typeKey])
     {
-        // The question for the type is sent at once. It lists the records that needn't be renewed, so that
-        // they aren't sent again.
+        // If a record has to be renewed, the question for the type is sent at once. The question lists the
+        // other records, so that these aren't sent again.
         if (isDueAgain (pointer, now))
             for (auto& question : search.questions)
                 question.due = now;

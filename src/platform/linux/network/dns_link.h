@@ -64,7 +64,7 @@ struct Service
     std::vector<std::string> strings; // TXT
 };
 
-// The result of a request: of a search all services, of a look-up the addresses, of an announcement its name.
+// The result of a request. A search fills only `services`, a look-up `addresses`, and an announcement `name`.
 struct Result
 {
     uint64_t request = 0;

@@ -25,8 +25,8 @@ bool isSameLabel (const std::string& one, const std::string& other)
                        [] (char a, char b) { return toLower (a) == toLower (b); });
 }
 
-// Joins what stands before a service type to one label, because it is one even if it contains dots. Some
-// programs split it there.
+// Joins the labels before a service type to one label. They are the name of an instance, which may contain
+// dots, and some programs split it there.
 Name joinInstance (Name name)
 {
     const auto isServiceLabel = [&] (size_t fromEnd)

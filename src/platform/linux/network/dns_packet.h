@@ -13,7 +13,7 @@ namespace platform::dns
 constexpr uint16_t typeA = 1, typePtr = 12, typeTxt = 16, typeAaaa = 28, typeSrv = 33, typeAny = 255;
 constexpr size_t longestLabel = 63;
 
-// The labels of a name, in UTF-8: "Studio 1.5", "_midi2", "_udp", "local". Letter case means nothing.
+// The labels of a name, in UTF-8: "Studio 1.5", "_midi2", "_udp", "local". Letter case doesn't matter.
 using Name = std::vector<std::string>;
 
 bool isSame (const Name& one, const Name& other);
@@ -68,7 +68,8 @@ std::vector<uint8_t> write (const Packet&);
 // Returns none if the packet violates the format. Records of other types are left out.
 std::optional<Packet> read (const uint8_t* bytes, size_t count);
 
-// Returns the data of a record as in a packet without shortened names. Records with equal data say the same.
+// Returns the data of a record as they would be in a packet, but with all names written out, so that records
+// can be compared by their data.
 std::vector<uint8_t> dataOf (const Record&);
 
 } // namespace platform::dns

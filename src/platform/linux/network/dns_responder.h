@@ -35,7 +35,8 @@ public:
     void advance (Time now);
     Time nextDue() const;
 
-    // Whether one of our services has this name, and whether the record is about one of them.
+    // `announces` returns whether one of our services has this name. `isOwn` returns whether this SRV record
+    // is about one of our services, or about one that was announced a moment ago.
     bool announces (const Name& instance) const;
     bool isOwn (const Record& server) const;
 

@@ -197,7 +197,8 @@ void Responder::removeKnown (std::vector<Answer>& answers, const Packet& questio
                    });
 }
 
-// The asker isn't a member of the multicast group, so it gets everything in one packet.
+// Answers only the asker. Everything that it will need is in one packet, because the asker isn't a member of
+// the multicast group.
 void Responder::replyDirectly (const Packet& question, const std::vector<Answer>& answers, const Link& link,
                                const Endpoint& asker)
 {

@@ -175,7 +175,8 @@ void Responder::hearNames (const Packet& response, Time now)
                     if ((! claim.isSettled && claim.questions == 0)
                         || ! isSame (record.name, own.service.name) || isOurs (record, own))
                         continue;
-                    // The first owner keeps the name, so ask again whether that is another computer.
+                    // The first owner keeps the name. So ask for the name again, to find out whether another
+                    // computer owns it.
                     if (claim.isSettled)
                     {
                         rememberFormer (own, now);

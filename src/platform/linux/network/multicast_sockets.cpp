@@ -15,8 +15,9 @@ struct MulticastSockets::Interface
 {
     uint32_t number = 0;
     bool isLoopback = false;
-    std::vector<dns::Address> addresses, addresses6; // IPv4; IPv6, only what may be published
-    bool hasIPv6 = false;                            // a link-local address that is ready for use
+    // `addresses6` has only the IPv6 addresses that may be published.
+    std::vector<dns::Address> addresses, addresses6;
+    bool hasIPv6 = false; // a link-local address that is ready for use
 };
 
 namespace

@@ -28,10 +28,11 @@ public:
     // Returns the number of the request. With `hasOneResult`, the request ends after its first result.
     uint64_t start (bool hasOneResult, const Callback&, const Step&);
 
-    // When these return, what the step sends has been sent. If there is no such request, nothing happens.
+    // When `change` or `end` returns, the packets of the step have been sent. If there is no such request,
+    // nothing happens.
     void change (uint64_t request, const Step&);
 
-    // When this returns, no callback of the request is running, except for one that called this.
+    // When this returns, no other thread is calling the callback of the request any more.
     void end (uint64_t request, const Step&);
 
     static bool isThisThread();

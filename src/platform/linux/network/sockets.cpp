@@ -149,8 +149,8 @@ bool isReceiveTimeout (int error)
 bool setKeepAlive (const Socket& socket, int idleSeconds, int intervalSeconds, int probes,
                    int limitMilliseconds)
 {
-    // With a limit, the system gives up only at the first ping after it. So the limit is set to the time of
-    // the last ping that it allows.
+    // If a limit is set, the system ends the connection only at the first ping after the limit. So the system
+    // gets the time of the last ping within `limitMilliseconds`.
     const int asking = std::max (limitMilliseconds / 1000 - idleSeconds, 0);
     const int lastQuestion = idleSeconds + asking / std::max (intervalSeconds, 1) * intervalSeconds;
     const auto set = [&] (int level, int option, int value)

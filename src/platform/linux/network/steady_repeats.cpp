@@ -6,12 +6,12 @@
 namespace platform
 {
 
-// The system never waits beyond the limit at which it ends the connection. So each call moves this limit
-// forward.
+// Between two repeats, the system never waits beyond the time limit at which it ends the connection. So each
+// call moves this limit a little forward.
 //
 // If the cable of this computer is unplugged, repeats don't even leave the computer. Then no limit is needed,
 // because the system tries again each time it has searched for the other computer in vain. But the more
-// repeats it has counted by then, the longer it waits, whatever the limit is.
+// repeats the system has counted by then, the longer it waits, whatever the limit is.
 int SteadyRepeats::look (const Socket& socket)
 {
     using std::chrono::milliseconds;
@@ -20,7 +20,7 @@ int SteadyRepeats::look (const Socket& socket)
     ::getsockopt (socket.descriptor(), IPPROTO_TCP, TCP_INFO, &state, &size);
     if (state.tcpi_retransmits == 0 && (! first || state.tcpi_ca_state == TCP_CA_Open))
     {
-        // Otherwise the connection would end in the next short pause.
+        // Remove the limit. Otherwise it would end the connection in the next short pause.
         if (std::exchange (first, std::nullopt))
             setRetransmitLimit (socket, 0);
         isStuck = false;
@@ -34,7 +34,8 @@ int SteadyRepeats::look (const Socket& socket)
     const auto now = Clock::now();
     if (! first)
     {
-        // Up to now each wait was twice as long as the one before.
+        // Calculate when the data was first repeated. Up to now, each wait was twice as long as the one
+        // before.
         const auto wait = state.tcpi_rto / 1000, firstWait = wait >> std::min<int> (state.tcpi_backoff, 31);
         first = now - milliseconds (state.tcpi_last_data_sent + wait - std::min (wait, 2 * firstWait));
         lastLook = now;

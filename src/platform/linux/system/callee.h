@@ -14,7 +14,7 @@ template <typename T>
 class Callee
 {
 public:
-    // When this returns, no call of the former one is running, except for one that called this.
+    // When this returns, no other thread is calling the former one any more.
     void set (T next)
     {
         Lock hold (lock);

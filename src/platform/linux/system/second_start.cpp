@@ -23,8 +23,8 @@
 // its current folder and the words of its command line, each with a NUL behind it. The program answers with
 // lines, and at the end with the byte `endMark` and an exit code.
 //
-// The socket is a file in a folder where no other user can create one. The process that has locked the other
-// file there is the running program.
+// The socket is a file in a folder where no other user can create one. Beside it is a
+// lock file. The process that has locked the lock file is the running program.
 namespace platform
 {
 
@@ -262,8 +262,8 @@ private:
     std::thread thread;
 };
 
-int listeningSocket = -1; // open until the process ends, so that later starts wait for that
-int lockedFile = -1;      // the same
+int listeningSocket = -1; // open until the process ends, so that later starts wait for its end
+int lockedFile = -1;      // locked until the process ends
 std::unique_ptr<Watch> watch;
 
 } // namespace
@@ -396,7 +396,7 @@ static bool listen()
     if (! lockFile (lockedFile))
     {
         ::close (std::exchange (lockedFile, -1));
-        // The running program may be about to listen.
+        // The program that has locked the file may be about to listen, so give it time.
         std::this_thread::sleep_for (std::chrono::milliseconds (50));
         return false;
     }

@@ -64,8 +64,8 @@ bool findPorts (std::vector<PresentPort>& ports)
     return ! error;
 }
 
-// Returns the manufacturer's name of the device, which is stored at the port's device or at one above it.
-// Without one, this is the file name.
+// Returns the manufacturer's name of the device, which is stored at the port's device or at a device above
+// that. If there is none, returns the file name.
 std::string describe (const std::string& fileName)
 {
     std::error_code error;
@@ -254,7 +254,7 @@ SerialLine::OpenResult SerialLine::open (const std::string& portName)
     if (file < 0)
         return fail (errno);
 
-    // TIOCEXCL alone doesn't keep out the administrator's programs.
+    // The file is locked too, because TIOCEXCL doesn't keep out programs that run as root.
     const int event = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (event < 0 || flock (file, LOCK_EX | LOCK_NB) != 0 || ioctl (file, TIOCEXCL) != 0)
     {

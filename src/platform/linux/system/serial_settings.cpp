@@ -16,7 +16,7 @@ std::optional<unsigned> toControlFlags (int baudRate, int dataBits, int parity, 
     constexpr unsigned sizes[] = { CS5, CS6, CS7, CS8 };
     constexpr unsigned parities[] = { 0, PARENB | PARODD, PARENB, PARENB | PARODD | CMSPAR, PARENB | CMSPAR };
 
-    // A rate of 0 would hang up.
+    // For the system, a rate of 0 means to hang up.
     if (baudRate < 1 || dataBits < 5 || dataBits > 8 || parity < 0 || parity > 4 || stopBits < 0
         || stopBits > 2)
         return {};

@@ -97,8 +97,8 @@ void listen (int folder)
     }
 }
 
-// Starts the thread "System". Returns the descriptor that reports changes in folders, or -1 if there is none,
-// or no thread.
+// Starts the thread "System". Returns the descriptor that reports changes in folders, or -1 if the descriptor
+// or the thread can't be created.
 int startListening()
 {
     const int folder = inotify_init1 (IN_CLOEXEC);

@@ -51,8 +51,8 @@ protected:
         other.setBounds (10, 150, 100, 30);
         window.addToDesktop (0);
         window.setVisible (true);
-        // The delay of each press is measured by the press that was handled soonest. Several are sent,
-        // because each of them may be late on a busy computer.
+        // PressClock compares the clocks of the computer and the display by the press that was handled
+        // soonest. Several presses are sent, because each of them may be late on a busy computer.
         for (int i = 0; i < 5; ++i)
         {
             start = juce::Time::currentTimeMillis();
