@@ -190,7 +190,7 @@ TEST (TypedCommands, allHaveARow)
     std::istringstream help (LaunchedProgram ({ program, "-help" }).finish());
     for (std::string word, rest; help >> word && std::getline (help, rest);)
         EXPECT_TRUE (known.contains (word) || ! word.starts_with ("-"))
-            << word << " needs a row in tests/app/Words.h";
+            << word << " needs a row in tests/app/CommandRows.h";
 }
 
 TEST (TypedCommands, tellHowTheyAreTypedWhenValuesAreMissing)
