@@ -37,7 +37,7 @@ static bool carryOut (Tarv::BStringList words)
     for (const auto& word : unknown.list)
         Tarv::logError ("Unknown command: %s", word.c_str());
     if (! unknown.list.isEmpty())
-        Tarv::logError ("All words: -help");
+        Tarv::logError ("All commands: -help");
     return ! KsMaster::getInstance()->quitRequested();
 }
 
@@ -59,7 +59,7 @@ std::optional<int> SecondStarts::becomeTheHub (const TypedCommands& words)
         }
         if (result == platform::HandOver::noAnswer)
         {
-            std::puts ("Tarv Network is running but does not answer. It has not got these words.");
+            std::puts ("Tarv Network is running but does not answer. It hasn't received these commands.");
             if (words.empty())
                 platform::leaveNotice (productName,
                                        "Tarv Network is running but does not answer. Try again in a minute. "

@@ -48,7 +48,7 @@ void KsMaster::parseOptions (BStringList& words)
           } },
     };
     if (phase() == started) // later, it is an unknown command
-        options.push_back ({ "settings", "FILE", "At the first start: keeps the settings in this file",
+        options.push_back ({ "settings", "FILE", "Uses this settings file until the hub ends",
                              [this] (const CommandCall& call) { chooseSettingsFile (call); },
                              "The option \"settings\" needs a file name." });
     isQuitRequested = false;

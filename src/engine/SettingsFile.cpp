@@ -263,8 +263,8 @@ bool SettingsFile::replaceBoth (const std::string& text)
             const auto kept = file.path + otherMark;
             if (! (now ? Tarv::replaceFile (kept, *now) : keep (file.path, kept, now)))
                 return false;
-            report (warning, BString::format ("Somebody else has changed the settings file. That version was "
-                                              "kept as %s.",
+            report (warning, BString::format ("Another program or a user has changed the settings file. That "
+                                              "version was kept as %s.",
                                               kept.c_str()));
             file.known = now;
             lastKept = std::move (now);

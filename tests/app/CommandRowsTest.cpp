@@ -79,7 +79,7 @@ Result tell (Told way, const std::string& settings, Texts words)
         result.code = hub.end (0);
     else
     {
-        EXPECT_TRUE (hub.waitFor ("All words:"));
+        EXPECT_TRUE (hub.waitFor ("All commands:"));
         if (way == Told::whileItRuns)
         {
             LaunchedProgram start (words);

@@ -306,7 +306,7 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
     };
 
     const Case cases[] = {
-        { { "-netPasword", "secret" }, "Unknown command: -netPasword\nAll words: -help" },
+        { { "-netPasword", "secret" }, "Unknown command: -netPasword\nAll commands: -help" },
         { { "-netPort" }, "requires a number" },
         { { "-netPort", "many" }, "requires a number" },
         { { "-netConnect" },

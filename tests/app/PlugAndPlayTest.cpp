@@ -33,7 +33,7 @@ struct Hub : LaunchedProgram
 {
     explicit Hub (std::vector<std::string> words = {}) : LaunchedProgram (addTo (std::move (words)))
     {
-        EXPECT_TRUE (waitFor ("All words: "));
+        EXPECT_TRUE (waitFor ("All commands: "));
     }
 
     static std::vector<std::string> addTo (std::vector<std::string> words)

@@ -77,7 +77,7 @@ private:
 
 struct RunningHub : LaunchedProgram
 {
-    RunningHub() : LaunchedProgram ({ program, "-verbose" }) { EXPECT_TRUE (waitFor ("All words: ")); }
+    RunningHub() : LaunchedProgram ({ program, "-verbose" }) { EXPECT_TRUE (waitFor ("All commands: ")); }
 
     // Starts a hub that has the line as its only serial port, because it sees a /dev of its own.
     explicit RunningHub (const Line& line) :
@@ -87,7 +87,7 @@ struct RunningHub : LaunchedProgram
                                + line.file + " /dev/ttyUSB0; ln -s ttyUSB0 /dev/synth; exec " + program
                                + " -verbose" })
     {
-        EXPECT_TRUE (waitFor ("All words: "));
+        EXPECT_TRUE (waitFor ("All commands: "));
     }
 };
 
@@ -276,7 +276,7 @@ TEST (UserChoices, tellWhenTheyCannotBeSaved)
                            "touch ~/done) &\n"
                            "exec "
                                + program + " -verbose" });
-    ASSERT_TRUE (hub.waitFor ("All words: "));
+    ASSERT_TRUE (hub.waitFor ("All commands: "));
     std::ofstream (home + "/now").put ('\n');
     ASSERT_TRUE (support::waitFor ([] { return std::filesystem::exists (home + "/done"); }));
     EXPECT_EQ (tell ({ "-virtualPorts", "1" }).first, 0);

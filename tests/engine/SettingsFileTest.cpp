@@ -174,9 +174,10 @@ TEST_F (SettingsFileTest, writeOverNothingThatTheyDoNotKnow)
     EXPECT_EQ (read (copy), textOf ("3"));
     EXPECT_EQ (read (path + ".other"), textOf ("2"));
     EXPECT_FALSE (fs::exists (copy + ".other"));
-    EXPECT_THAT (log.take(),
-                 ElementsAre ("2 Somebody else has changed the settings file. That version was kept as "
-                              + path + ".other."));
+    EXPECT_THAT (
+        log.take(),
+        ElementsAre ("2 Another program or a user has changed the settings file. That version was kept as "
+                     + path + ".other."));
 
     put (path, "[Hand]\nmade=1\n");
     second.write (make ("4"));
