@@ -104,8 +104,13 @@ void RtpMidiClientDevice::onDeleted()
     closeSockets();
     if (! manual)
         return;
-    // Until the peer's name was known, its ports were stored under its address.
-    for (const auto& name : { getRemote().getPlainName(), getSavedAddress() })
+    // Until the peer's name was known, its ports were stored under the address that the user gave.
+    Tarv::BString firstName;
+    {
+        const Lock hold (lock);
+        firstName = userAddress.toIPString (factory->defaultPort);
+    }
+    for (const auto& name : { getRemote().getPlainName(), firstName })
         UdpPortPair::forgetStored (factory->settingsSection, name);
 }
 
