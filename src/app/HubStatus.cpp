@@ -133,10 +133,11 @@ static int64_t toEvent (const Tr::NetMIDIDeviceBase& device, Peer state)
 
 static Peer toStateWhenSilent (const Tr::NetMIDIDeviceBase& device)
 {
-    return device.isSayingGoodbye()   ? Peer::isBeingAsked
-           : ! device.asksInSilence() ? Peer::isUnanswered
-           : device.present           ? Peer::mustLetUsIn
-                                      : Peer::maybeAsksItsUser;
+    const bool isNotCalledYet = device.connectWanted && ! device.isConnecting();
+    return device.isSayingGoodbye() || isNotCalledYet ? Peer::isBeingAsked
+           : ! device.asksInSilence()                 ? Peer::isUnanswered
+           : device.present                           ? Peer::mustLetUsIn
+                                                      : Peer::maybeAsksItsUser;
 }
 
 void HubStatus::addOwnProtocol (HubFacts& facts)

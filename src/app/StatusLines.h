@@ -36,7 +36,8 @@ struct HubFacts
         Tarv::BString name, address;
         Tarv::BString protocol; // its display name
         Peer state = Peer::isThere;
-        Peer stateWhenSilent = Peer::isSilent; // replaces isBeingAsked if that lasts long
+        // Replaces isBeingAsked if that lasts long. If this is isBeingAsked too, the time begins anew.
+        Peer stateWhenSilent = Peer::isSilent;
         int64_t event = 0; // identifies the failure that `state` reports: its time or number
         int tcpPort = 0;   // of its server
         // It wants to connect under a known name, but hasn't proved that it is that peer.

@@ -78,6 +78,14 @@ TEST (PeerHistory, tellsHowLongAStateLasts)
             { 5000, Peer::isConnected, Peer::isConnected, forNothing },
             { 6000, Peer::neverCame, Peer::isGone },
         });
+
+        // A friend is called some seconds after the start. Its time to answer begins with the call.
+        other.peer.stateWhenSilent = Peer::isBeingAsked;
+        other.expect ({ { 7000, Peer::isBeingAsked, Peer::isBeingAsked },
+                        { 10000, Peer::isBeingAsked, Peer::isBeingAsked } });
+        other.peer.stateWhenSilent = meaning;
+        other.expect (
+            { { 10300, Peer::isBeingAsked, Peer::isBeingAsked }, { 12000, Peer::isBeingAsked, meaning } });
     }
 }
 
