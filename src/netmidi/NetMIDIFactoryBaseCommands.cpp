@@ -54,7 +54,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
     const auto findToConnect = [this] (const BString& device)
     { return findDeviceForCommand (device, "connect / disconnect network device"); };
 
-    add ("Start", "connects to devices", [this] { start(); });
+    add ("Start", hasEndpoints ? "lets devices connect" : "connects to devices", [this] { start(); });
     add ("Stop", "disconnects all devices", [this] { stop(); });
     add ("EnableAutoRoutes", "connects devices to all virtual ports", [this] { switchAutoRoutes (true); });
     add ("DisableAutoRoutes", "connects devices only to their own virtual ports",
@@ -78,7 +78,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
                      device->connect();
          });
     addWithValue (
-        "Connect", "DEVICE", "connects to a device",
+        "Connect", "DEVICE", hasEndpoints ? "accepts a device that is waiting" : "connects to a device",
         [=] (const BString& text)
         {
             const auto device = findToConnect (text);
