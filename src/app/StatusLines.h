@@ -36,7 +36,8 @@ struct HubFacts
         Tarv::BString name, address;
         Tarv::BString protocol; // its display name
         Peer state = Peer::isThere;
-        // Replaces isBeingAsked if that lasts long. If this is isBeingAsked too, the time begins anew.
+        // Replaces isBeingAsked if the peer doesn't answer for some seconds. If this is isBeingAsked too, the
+        // peer hasn't been called yet, so these seconds haven't begun.
         Peer stateWhenSilent = Peer::isSilent;
         int64_t event = 0; // identifies the failure that `state` reports: its time or number
         int tcpPort = 0;   // of its server

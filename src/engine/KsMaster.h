@@ -29,8 +29,8 @@ namespace Tr
 // Starts and stops the program, reads and writes its settings file, hands command lines to the objects that
 // know the commands, and loads projects. Its listeners (KsMasterListener) are told each step.
 //
-// Call it on the message thread, which is the main thread of a program without windows. Only the functions of
-// KsMasterBase, scheduleSettingsSave and getProject are thread-safe.
+// Call it on the main thread. In a program with windows, this is also JUCE's message thread. Only the
+// functions of KsMasterBase, scheduleSettingsSave and getProject are thread-safe.
 class KsMaster : public KsMasterBase,
                  public Tarv::AutoDelete,
                  private Tarv::BTimer::Listener,
@@ -93,13 +93,13 @@ public:
 
     static bool isProjectRunning() { return phase() == projectRunning; }
 
-    // Puts the project's routes and serial ports into effect. An empty name means the current file. Returns
-    // false if that fails. Then a project that is already running, or waiting for its drive, stays. If none
-    // was running or waiting, the current file is empty afterwards.
+    // Puts the project's routes and serial ports into effect. An empty name means the current project.
+    // Returns false if that fails. Then a project that is already running, or waiting for its drive, stays.
+    // If none was running or waiting, there is no current project afterwards.
     //
     // Also returns false if the project's drive doesn't answer at once. The project is then opened as soon as
     // the drive answers, in a later run if necessary. If another project is opened, or this one is closed, it
-    // no longer waits. A waiting project isn't the current file.
+    // no longer waits. A waiting project isn't the current one.
     bool loadProject (const Tarv::BString& name);
 
     bool reloadProject() { return loadProject ({}); }

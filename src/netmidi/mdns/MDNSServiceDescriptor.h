@@ -41,7 +41,8 @@ public:
     // The value of a TXT key; empty if it is missing.
     Tarv::BString txtValue (const char* key) const;
 
-    // Fills the list. Returns false if the service has no such address.
+    // Replaces the list by the addresses of the service. If `withIPv6` is false, only IPv4 addresses are
+    // included. Returns false if the list is empty afterwards.
     bool resolveAddresses (Tarv::BList<Tarv::BNetAddress>& list, bool withIPv6) const;
 };
 

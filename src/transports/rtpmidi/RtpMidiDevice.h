@@ -153,7 +153,7 @@ protected:
     void sendBye();
     void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
     void refuse();      // rejects the peer's latest invitation
-    void askForClock(); // every invited peer answers this question
+    void askForClock(); // only if this computer has invited the peer, because others may never answer
 
     // The SSRC by which the peer recognises the session. It is chosen once, and stored as soon as a session
     // is established.
