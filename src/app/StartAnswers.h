@@ -36,7 +36,8 @@ public:
     // Call this inside `execute` if the answer is to list everything, not only changes.
     void list() { isListWanted = true; }
 
-    // Whether this thread executes commands from a later start. Their errors are shown there.
+    // Whether this thread executes commands from a later start. Their errors are shown in the terminal of
+    // that start.
     static bool isCollecting();
 
 private:

@@ -41,14 +41,14 @@ struct HubFacts
         Peer stateWhenSilent = Peer::isSilent;
         int64_t event = 0; // identifies the failure that `state` reports: its time or number
         int tcpPort = 0;   // of its server
-        // It wants to connect under a known name, but hasn't proved that it is that peer.
+        // It wants to connect under the name of a known peer, but hasn't proved that it is that peer.
         bool mayBeAnother = false;
         Tarv::BString port;    // the virtual port, as other programs see it; empty: there is none
         Tarv::BString oldName; // it had this name until now
         Tarv::BString newName; // it uses this name now, but keeps its old name and ports here
         Tarv::BString connectCommand = "netConnect", acceptingCommand = "netConnectOrAccept",
                       disconnectCommand = "netDisconnect", passwordCommand = "netSendPassword PASSWORD";
-        Tarv::BString passwordsBefore; // another peer, which gets the next typed password; empty: none
+        Tarv::BString passwordsBefore; // the peer whose password comes first; empty: none
     };
 
     Tarv::BString program; // its name as people type it
@@ -76,8 +76,8 @@ struct StatusLine
 {
     Tarv::BString subject, text;
     int64_t event = 0; // if this number changes, the same text is shown again
-    // Whether the line is shown only in answers to later starts. It says that a peer is absent in one
-    // protocol, while another line already says that the same peer is connected or absent.
+    // Whether the line is shown only in answers to later starts. Such a line says that a peer is absent in
+    // one protocol, while another line already says that the same peer is connected or absent.
     bool isForAnswersOnly = false;
 
     bool operator== (const StatusLine& other) const

@@ -93,13 +93,13 @@ public:
 
     static bool isProjectRunning() { return phase() == projectRunning; }
 
-    // Puts the project's routes and serial ports into effect. An empty name means the current project.
-    // Returns false if that fails. Then a project that is already running, or waiting for its drive, stays.
-    // If none was running or waiting, there is no current project afterwards.
+    // Opens the project, which puts its routes and serial ports into effect. An empty name means the current
+    // project. Returns false if the project can't be opened. If a project was running or waiting for its
+    // drive before, that one stays. Otherwise, there is no current project afterwards.
     //
-    // Also returns false if the project's drive doesn't answer at once. The project is then opened as soon as
-    // the drive answers, in a later run if necessary. If another project is opened, or this one is closed, it
-    // no longer waits. A waiting project isn't the current one.
+    // Also returns false if the project's drive doesn't answer at once. The project then waits: it is opened
+    // as soon as the drive answers, in a later run if necessary. It stops waiting when another project is
+    // opened, or when closeProject is called. A waiting project isn't the current one.
     bool loadProject (const Tarv::BString& name);
 
     bool reloadProject() { return loadProject ({}); }

@@ -127,7 +127,8 @@ struct PeerKey::Peer
             isFriend && isThereNow,
             isFriend && hasName && isOrWasThere,
             isFriend && hasName,
-            // `name` may have changed meanwhile, because a cloned computer has the same id.
+            // A cloned computer with the same id may have been taken for this peer. That changes `name`, but
+            // never `text`.
             isFriend && isAway && hasText,
             isFriend && isOrWasThere,
             hasName && isOrWasThere && hasId,

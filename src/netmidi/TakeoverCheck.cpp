@@ -7,8 +7,8 @@ namespace Tr
 
 // Compares the number of answers instead of their times, because on a cable an answer may arrive in the same
 // millisecond as the question was sent.
-TakeoverVerdict TakeoverCheck::judge (int64_t now, int64_t answers, bool isSure, const std::function<void()>& ask,
-                              const Tarv::BNetAddress& place)
+TakeoverVerdict TakeoverCheck::judge (int64_t now, int64_t answers, bool isSure,
+                                      const std::function<void()>& ask, const Tarv::BNetAddress& place)
 {
     constexpr int64_t answerHolds = 1500, slowestCaller = 5000, repeatInterval = 400;
     const int64_t longestSilence = isSure ? 1000 : 12000;

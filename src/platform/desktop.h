@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-// The desktop's monitors and colours. DesktopWatcher finds them out through the window toolkit and stores
-// them here. Thread-safe.
+// The desktop's monitors and colours. DesktopWatcher gets them from the window toolkit and stores them here.
+// Thread-safe.
 namespace platform
 {
 

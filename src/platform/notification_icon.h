@@ -11,8 +11,8 @@ namespace platform
 {
 
 // An icon in the notification area. If the desktop has no such area, the icon appears as soon as there is
-// one. Notices appear with or without the icon, and are withdrawn when this object is destroyed. For one
-// thread. Only the constructor and the destructor wait for the desktop, for a moment.
+// one. Notices appear with or without the icon, and are withdrawn when this object is destroyed. Use it on
+// one thread only. Only the constructor and the destructor wait for the desktop, for a moment.
 //
 // Some desktops only report presses. Others also show the menu themselves, and ask for its items.
 class NotificationIcon

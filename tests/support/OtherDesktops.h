@@ -31,7 +31,7 @@ public:
         // A minimised window stays mapped. A new window that doesn't take the keyboard appears behind the
         // active one.
         gnome,
-        kde    // No window is published as the active one while the user works in a program without X.
+        kde // No window is published as the active one while the user works in a program without X.
     };
 
     explicit OtherDesktop (Kind desktopKind);

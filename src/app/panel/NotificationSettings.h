@@ -40,6 +40,6 @@ inline constexpr std::array menu{ incomingConnection, connections, disconnection
                                   networkDevices };
 } // namespace Notify
 
-// Call this when the window was minimised or restored. Returns whether the user gets a notice: only the first
-// four times.
+// Call this each time the window was minimised or restored. Returns whether to show the notice about it, or
+// to withdraw it. After four calls that return true, the notice is switched off.
 bool takeMinimisingNotice();

@@ -62,5 +62,6 @@ bool isMenuPreset (const Tarv::BString& name);
 // Returns the name by which users know the peer.
 Tarv::BString nameOf (const Tr::NetMidiIdentity& peer);
 
-// Returns the first number of the range that `id` belongs to, or `id` itself.
+// Returns the first number of the range in WindowCommand that `id` belongs to, or `id` itself if it belongs
+// to none.
 int commandOf (int id);

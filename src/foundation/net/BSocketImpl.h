@@ -65,8 +65,8 @@ protected:
         return thread != nullptr;
     }
 
-    // A listener may close or open the socket on the receive thread. Then this releases the socket of the
-    // last session first, so that its port is free. Returns false on any other thread.
+    // For a listener that closes or opens the socket on the receive thread: releases the socket of the last
+    // session, so that its port is free. On any other thread, does nothing and returns false.
     bool releaseOwnSocket()
     {
         Lock hold (lock);

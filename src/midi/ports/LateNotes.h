@@ -14,7 +14,7 @@ namespace Tr
 class LateNotes
 {
 public:
-    static constexpr int moment = 200; // in ms; notes that are still held then begin
+    static constexpr int moment = 200; // in ms; afterwards, the notes that are still held begin
 
     // Returns true if the message must not be played, because it is a Note On that now waits here, or only
     // ends a note that was waiting. `heldNotes` are the notes that sound already.

@@ -79,8 +79,8 @@ private:
     {
         message,
         endNotes,
-        catchUp,       // Note Ons wait until the message's time
-        beginLateNotes // if that time is over
+        catchUp,       // Note Ons wait until the time that is given with this step
+        beginLateNotes // the waiting notes begin, if that time is over
     };
 
     // What waits for its turn. Both vectors keep their storage when they are cleared.

@@ -67,7 +67,7 @@ public:
 
     bool isStopped() const { return stopped.load(); }
 
-    // --- Families. They stay their owners'. -----------------------------------------------------------
+    // --- Families. The manager doesn't own them. ------------------------------------------------------
 
     void addFactory (MidiDeviceFactory* family);
     void removeFactory (MidiDeviceFactory* family, bool notify);
@@ -205,9 +205,9 @@ public:
     void addMessageListener (MIDIMessageListener* listener);
     void addOutputListener (MIDIMessageListener* listener);
 
-    // Get all incoming messages. Add them with addMessageListener.
+    // These listeners get all incoming messages. Add them with addMessageListener.
     Tarv::ListenerList<MIDIMessageListener> messageListeners;
-    // Get all outgoing messages. Add them with addOutputListener.
+    // These listeners get all outgoing messages. Add them with addOutputListener.
     Tarv::ListenerList<MIDIMessageListener> outputListeners;
     Tarv::ListenerList<RouteActivityListener> routeActivityListeners;
     Tarv::ListenerList<MidiManagerDeviceControlListener> controlListeners;

@@ -90,7 +90,7 @@ public:
     // Set this if you report the state of the port yourself. The manager then shows no text about it.
     std::atomic<bool> quiet{ false };
 
-    // Get the messages of this port only. Add them with addByPriority.
+    // These listeners get the messages of this port only. Add them with addByPriority.
     Tarv::ListenerList<MIDIMessageListener> portListeners;
 
     // Bytes that were received or sent since the last report.

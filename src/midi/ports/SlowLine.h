@@ -9,9 +9,8 @@ namespace Tr
 // whole messages.
 //
 // Clocks and active sensing are never sent. While 1366 messages are waiting (4 KiB of notes), new Note Ons
-// are refused. Any other new short message then replaces a waiting one if it makes that obsolete. An older
-// value of the same controller, bend or pressure is obsolete, and so is a Note On if the new message ends the
-// note.
+// are refused, and other short messages replace a waiting message that they make obsolete. A new value of a
+// controller, bend or pressure makes the older value obsolete. The end of a note makes its Note On obsolete.
 Tarv::SendQueue::Fate admitToSlowLine (Tarv::SendQueue::Messages& waiting, Tarv::SendQueue::Bytes message);
 
 // Whether the message ends a note, a pedal or a bent pitch wheel. Such messages are still sent when a line

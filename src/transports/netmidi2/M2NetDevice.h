@@ -89,10 +89,9 @@ public:
     void receiveDatagram (std::span<const uint8_t> datagram, const Tarv::BNetAddress& source);
 
     // Whether only the peer can have sent this datagram, whatever address it comes from. This is so if it
-    // answers a ping, or if the number of its MIDI is close to the expected one. After such a number,
-    // everything from that address counts as the peer's, because the following numbers move away from the
-    // expected one. This ends when the peer answers a ping. A device that guesses a number has one try a
-    // second.
+    // answers a ping, or if the number of its MIDI is close to the expected one. After such a number, all
+    // datagrams from the same address count as the peer's until the peer answers a ping, because the
+    // following numbers move away from the expected one. A device that guesses numbers has one try a second.
     bool isFromPeer (const M2NetCommands&, const Tarv::BNetAddress& source);
 
     // The number of the peer's answers to pings, from the address of the session. Other packets don't count,

@@ -152,8 +152,10 @@ protected:
     bool sendTo (const Tarv::BNetAddress&, const RtpMidiPacket&, bool onDataPort, bool isLogged = true);
     void sendBye();
     void sendNo (const Tarv::BNetAddress& to, uint32_t invitationToken, bool onDataPort);
-    void refuse();      // rejects the peer's latest invitation
-    void askForClock(); // only if this computer has invited the peer, because others may never answer
+    void refuse(); // rejects the peer's latest invitation
+    // Call this only if this computer has invited the peer. A peer that has invited this computer may never
+    // answer.
+    void askForClock();
 
     // The SSRC by which the peer recognises the session. It is chosen once, and stored as soon as a session
     // is established.

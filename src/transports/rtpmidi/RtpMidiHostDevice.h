@@ -43,8 +43,8 @@ public:
     // is.
     bool isAwaiting (const RtpMidiSessionCommand& invitation, const Tarv::BNetAddress& sender) const;
 
-    // Takes over the names and properties that the clients' family knows of the same peer, if both are at the
-    // same address.
+    // Takes over names and properties from `client`, which describes the same peer in RtpMidiClientFactory.
+    // Does nothing if `client` has another IP address than the peer of this session.
     void adoptNames (const NetMIDIDeviceIdentity& client);
 
 protected:

@@ -12,8 +12,9 @@ namespace Tr
 {
 
 // Recognises repeated ends of notes, pedals and pitch bends. Peers repeat them in case one got lost: see
-// RtpMidiEndings. Once an end has arrived, its repeats can be dropped. These are equal to the first end, and
-// follow it within 3 seconds. All other ends must be played, because users send them to stop hanging notes.
+// RtpMidiEndings. Once an end has arrived, its repeats can be dropped. A repeat is equal to the first end,
+// and follows it within 3 seconds. All other ends must be played, because users send them to stop hanging
+// notes.
 //
 // Times are in ms. Not thread-safe.
 class RtpMidiRepeats

@@ -66,7 +66,8 @@ private:
     };
 
     Mutex changing;
-    Tarv::Published<std::vector<DataPort>> dataPorts; // those that aren't the next ones; null: none
+    // Only data ports that don't directly follow the peer's control port; null: there are none.
+    Tarv::Published<std::vector<DataPort>> dataPorts;
     Tarv::BSocketUDP control{ "UDP Socket" }, data{ "UDP Socket" };
 };
 

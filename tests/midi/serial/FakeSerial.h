@@ -36,7 +36,7 @@ struct FakeSerial
     std::atomic<std::chrono::steady_clock::time_point> fullUntil{};
     // Whether the driver reports the number of waiting bytes; not every driver does.
     std::atomic<bool> tellsWaiting{ true };
-    std::string written;                    // read it after the port has closed
+    std::string written; // read it after the port has closed
 
     int waiting() const
     {
