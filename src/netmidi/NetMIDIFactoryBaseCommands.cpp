@@ -70,7 +70,7 @@ void NetMIDIFactoryBase::handleMasterCommand (Tarv::BStringList& arguments)
         "AddManualIP", "\"ADDRESS NAME\"", hasEndpoints ? "" : "adds a device by its address",
         [this] (const BString& address) { addManualByCommand (address); },
         needs ("AddManualIP", "an IP/host"));
-    add ("AcceptAll", "accepts all devices that are waiting now",
+    add ("AcceptAll", hasEndpoints ? "accepts all devices that are waiting now" : "",
          [this]
          {
              for (const auto& device : getDevices())
