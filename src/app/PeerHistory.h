@@ -27,8 +27,9 @@ public:
 
     // Call this each time before you call `refine` for all peers. `present` maps the names of all peers that
     // are present in the program's own protocol to their ids. `provable` has the names of those that can
-    // prove their identity by a bond. If the id of such a peer appears under another name, the peer doesn't
-    // count as renamed, because any device can claim an id.
+    // prove their identity by a bond. Such a peer keeps its name here, even if it gives itself another one.
+    // So if its id appears under another name, the peer doesn't count as renamed: a different device may have
+    // claimed the id.
     void beginLook (int64_t now, const std::map<Tarv::BString, Tarv::BString>& present,
                     const std::set<Tarv::BString>& provable = {});
 

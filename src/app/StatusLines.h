@@ -36,8 +36,8 @@ struct HubFacts
         Tarv::BString name, address;
         Tarv::BString protocol; // its display name
         Peer state = Peer::isThere;
-        // Replaces isBeingAsked if the peer doesn't answer for some seconds. If this is isBeingAsked too, the
-        // peer hasn't been called yet, so these seconds haven't begun.
+        // Replaces `state` if that is isBeingAsked and the peer doesn't answer for some seconds. The value
+        // isBeingAsked means that the peer hasn't been called yet, so these seconds begin later.
         Peer stateWhenSilent = Peer::isSilent;
         int64_t event = 0; // identifies the failure that `state` reports: its time or number
         int tcpPort = 0;   // of its server
@@ -48,7 +48,8 @@ struct HubFacts
         Tarv::BString newName; // it uses this name now, but keeps its old name and ports here
         Tarv::BString connectCommand = "netConnect", acceptingCommand = "netConnectOrAccept",
                       disconnectCommand = "netDisconnect", passwordCommand = "netSendPassword PASSWORD";
-        Tarv::BString passwordsBefore; // the peer whose password comes first; empty: none
+        // The name of another peer, whose password the user has to type first; empty: none.
+        Tarv::BString passwordsBefore;
     };
 
     Tarv::BString program; // its name as people type it
