@@ -178,7 +178,7 @@ std::vector<Tarv::Command> Commands::makeTable()
         makeCommand ("midi2ForceTranslation", "DEVICE", "MIDI 2.0: a device always translates", deviceMissing,
                      translate (forcedContext, &MIDI2Device::setTranslationForced, true)),
         makeCommand ("midi2UnforceTranslation", "DEVICE",
-                     "MIDI 2.0: a device translates only if the other side agrees", deviceMissing,
+                     "MIDI 2.0: a device no longer translates", deviceMissing,
                      translate (forcedContext, &MIDI2Device::setTranslationForced, false)),
     };
 }
