@@ -116,7 +116,7 @@ class Evening:
         friend = Friend(self.hubs, number, self.note_left_addresses(), dice)
         is_silent = dice.random() < 0.4
         for text, concerned, action in STORIES[kind](friend, self, dice):
-            text = f"{number}. {friend.hub.name} {text}" + (", and nobody plays" if is_silent else "")
+            text = f"{number}. {friend.hub.name} {text}" + (", and no instrument plays" if is_silent else "")
             self.play_moment(text, self.hubs if is_silent else concerned, action, SILENCE if is_silent else 0)
             if self.count_faults() > 0:
                 break

@@ -43,7 +43,7 @@ def faults(root):
             if folder != "platform" and SYSTEM_TEST.search(line):
                 yield f"{where}: asks which system it runs on"
             if STANDARD_LOCK.search(line) and str(relative) != "platform/lock.h":
-                yield f"{where}: has a lock that is not of platform/lock.h, so nobody checks who holds it"
+                yield f"{where}: has a lock that is not of platform/lock.h, so the compiler can't check its use"
             if folder in READS_FOREIGN_BYTES and BYTES_AS_TEXT.search(line):
                 yield f"{where}: takes bytes for text as they are, which may be none; Tarv::cleanUtf8 makes it clean"
             include = INCLUDE.match(line)

@@ -10,7 +10,7 @@ from evening.network import lose_cable
 
 IMPOSTOR = BUILD + "/bench/impostor"
 STRANGER = "stranger"
-EVERYBODY = "10.66.0.255"
+WHOLE_NETWORK = "10.66.0.255"
 GAINS = ("is in", "has ", "accepted", "heard", "connected")  # beginnings of lines that report a success of a stranger
 strangers = {"gaps": 0, "tries": 0, "got": 0}
 
@@ -35,9 +35,9 @@ def list_tricks(hub, friend, hubs):
         "a call in the name of a friend": (IMPOSTOR, "call", name, friend_id, address),
         "a call from a friend's computer": (IMPOSTOR, "call", "Mallory", "m", address, name),
         "a goodbye that is no text": (IMPOSTOR, "leave", "Eve", "e", address),
-        "an answer in the name of a friend": (IMPOSTOR, "answer", name, friend_id, EVERYBODY),
-        "a refusal in the name of a friend": (IMPOSTOR, "refuse", name, friend_id, EVERYBODY),
-        "a borrowed proof": (IMPOSTOR, "borrow", name, friend_id, EVERYBODY, *others),
+        "an answer in the name of a friend": (IMPOSTOR, "answer", name, friend_id, WHOLE_NETWORK),
+        "a refusal in the name of a friend": (IMPOSTOR, "refuse", name, friend_id, WHOLE_NETWORK),
+        "a borrowed proof": (IMPOSTOR, "borrow", name, friend_id, WHOLE_NETWORK, *others),
     }
 
 

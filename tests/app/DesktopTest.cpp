@@ -458,7 +458,7 @@ TEST_F (OnTheDesktop, endsInOrder)
     }
 }
 
-TEST_F (OnTheDesktopInANetwork, tellsWhenSomebodyWantsToComeIn)
+TEST_F (OnTheDesktopInANetwork, tellsWhenAPeerWantsToConnect)
 {
     NoticeBoard notices;
     startWindowManager();

@@ -34,9 +34,9 @@ void announce (const platform::Socket& directory, const std::string& name)
     qtmnp::DirectoryNotice notice{ 1, qtmnp::SentTo::network, makeIdentity (name.c_str(), serverId) };
     notice.identity.address = Tarv::BNetAddress::anyIPv4.withPort (37000);
     const auto bytes = qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, notice);
-    const Tarv::BNetAddress everybody (Tarv::BString (NetworkHosts::broadcastAddress()), 37000);
-    ::sendto (directory.descriptor(), bytes.data(), bytes.size(), 0, everybody.record(),
-              everybody.recordLength());
+    const Tarv::BNetAddress wholeNetwork (Tarv::BString (NetworkHosts::broadcastAddress()), 37000);
+    ::sendto (directory.descriptor(), bytes.data(), bytes.size(), 0, wholeNetwork.record(),
+              wholeNetwork.recordLength());
 }
 
 // Calls a hub six times, every two seconds, and claims to be this peer. Then prints "in" if the hub has
@@ -225,7 +225,7 @@ TEST_F (FoundPeers, areSaidToBeWhatIsKnown)
 
 // The peer has called here before, and its user has ended the connection while this computer was off. This
 // hub doesn't call the peer, so it must not say that a firewall blocks the answer.
-TEST_F (FoundPeers, areNotBlamedWhenNobodyAsksThem)
+TEST_F (FoundPeers, areNotSaidToBeBlockedWhenTheHubDoesNotCallThem)
 {
     NetworkHosts hosts (2);
     const Computer stage (hosts, 0), studio (hosts, 1);
@@ -258,7 +258,7 @@ TEST_F (FoundPeers, whateverTheySpeakFirst)
     EXPECT_EQ (count (list (hub), "host0 2"), 0u) << list (hub);
 }
 
-TEST_F (FoundPeers, areToldApartFromThoseWhoAreAtThePassword)
+TEST_F (FoundPeers, areDistinguishedFromPeersThatAreAskedForThePassword)
 {
     NetworkHosts hosts (2);
     const Computer server (hosts, 0), client (hosts, 1);

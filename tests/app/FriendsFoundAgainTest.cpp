@@ -51,7 +51,7 @@ void setHosts (const Computer& computer, const std::string& lines)
 } // namespace
 
 // First a stranger uses the id of "stage" and the name "cellar". Then "stage" itself takes this name.
-TEST_F (RenamedFriends, haveProvedWhoTheyAre)
+TEST_F (RenamedFriends, areRecognisedByTheirBondAlone)
 {
     atStage.reset();
     end (*atStageHub);

@@ -232,7 +232,7 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
 }
 
 // Users set up several devices in a row, and click again if a click seems to do nothing.
-TEST_F (Hands, endNoConnectionAndLetInNobodyByAccident)
+TEST_F (Hands, endNoConnectionAndAcceptNoPeerByAccident)
 {
     const support::JackServer jack;
     const auto friendly = startPeer ({ "-netAllowAll" }), other = startPeer ({ "-netAllowAll" }, 2);

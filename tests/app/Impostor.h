@@ -99,13 +99,13 @@ inline int answerAs (const std::string& name, const std::string& id, const std::
     identity.address = Tarv::BNetAddress (uint32_t{ 0 }, 37000);
     const auto notice =
         qtmnp::writeDirectoryNotice (QTMNP_MT_DirectoryAnnounce, { 1, qtmnp::SentTo::network, identity });
-    auto everybody = any;
-    everybody.sin_addr.s_addr = inet_addr (broadcastAddress.c_str());
+    auto wholeNetwork = any;
+    wholeNetwork.sin_addr.s_addr = inet_addr (broadcastAddress.c_str());
     std::vector<std::thread> callers;
     for (;;)
     {
         sendto (directory.descriptor(), notice.data(), notice.size(), 0,
-                reinterpret_cast<sockaddr*> (&everybody), sizeof everybody);
+                reinterpret_cast<sockaddr*> (&wholeNetwork), sizeof wholeNetwork);
         pollfd called[] = { { server.descriptor(), POLLIN, 0 }, { directory.descriptor(), POLLIN, 0 } };
         if (poll (called, trick.lenders.empty() ? 1 : 2, 200) <= 0)
             continue;

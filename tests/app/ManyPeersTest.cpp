@@ -241,7 +241,7 @@ TEST_F (ManyPeers, costNoMoreThanFewWhenTheyComeAndGo)
     settle();
     const auto amongFew = callOneByOne (20, 8) / 8;
     settle();
-    compare ("272 who come together, like 20", few, callTogether (28, 272) / 272, 6);
+    compare ("272 that come together, like 20", few, callTogether (28, 272) / 272, 6);
     settle();
     compare ("newcomers among 300, like among 20", amongFew, callOneByOne (300, 8) / 8, 25);
 
@@ -268,7 +268,7 @@ TEST_F (ManyPeers, dontDelayNotes)
     ASSERT_EQ (readHeard ("at first").count, 1);
     const int count = 1000;
     startPlaying (count);
-    const auto alone = readHeard ("of two who are alone");
+    const auto alone = readHeard ("of two peers alone");
     EXPECT_EQ (alone.count, count);
 
     tell ("show", 0, 300);

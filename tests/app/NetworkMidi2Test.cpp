@@ -144,7 +144,7 @@ TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
 }
 
 // The two have called each other, so the client's user is asked two questions. Either may come first.
-TEST_F (NetworkMidi2Test, nobodyIsAskedForThePasswordOfWhoPlays)
+TEST_F (NetworkMidi2Test, theUserIsNotAskedForThePasswordOfAConnectedPeer)
 {
     serving = startHub (*server, { "-nm2hEnablePasswordAuth", "secret" });
     connecting = startHub (*client);
@@ -260,7 +260,7 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
 }
 
 // A third computer knows the client's name and id, which every device can hear.
-TEST_F (NetworkMidi2Test, strangersGetNothingAndDisturbNobody)
+TEST_F (NetworkMidi2Test, strangersGetNothingAndDisturbNoSession)
 {
     serving = startHub (*server);
     connecting = startHub (*client);

@@ -53,7 +53,7 @@ TEST_F (NetworkSwitches, theComputersNameIsShownToOthersSoon)
     end (*serving);
 }
 
-TEST_F (NetworkSwitches, countForThoseWhoPlay)
+TEST_F (NetworkSwitches, applyToOpenConnectionsToo)
 {
     serving = startHub (*server, { "-netAllowAll" });
     connecting = startHub (*client, { "-netConnect", server->name });

@@ -117,7 +117,7 @@ protected:
 
 // The friend has entered the hub's address. The hub finds the friend outside its network, and the stranger's
 // 100 ports too, so they compete for the places of such peers.
-TEST_F (NoisyStrangers, leaveAFriendBeyondARouterHisPlace)
+TEST_F (NoisyStrangers, leaveRoomForAFriendBeyondARouter)
 {
     NetworkHosts hosts (3);
     hosts.moveTo (1, "10.99.0.2");

@@ -62,7 +62,7 @@ TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
         EXPECT_EQ (NoticeTexts::deviceDisconnected ("A", byPeer, reason, message), notice) << message;
 }
 
-TEST (NoticeTexts, tellWhoIsThere)
+TEST (NoticeTexts, tellWhetherAPeerIsAvailable)
 {
     EXPECT_EQ (NoticeTexts::availability ("Drums", true, false, "rtpmidi"),
                "'Drums' is available (RTP-MIDI) .");

@@ -130,7 +130,7 @@ TEST (PeerHistory, countsWhatFailed)
     EXPECT_EQ (own.event, 0);
 }
 
-TEST (PeerHistory, knowsWhoLeftAMomentAgo)
+TEST (PeerHistory, knowsWhichPeerHasJustLeft)
 {
     PeerHistory history;
     history.beginLook (1000, { { "stage", "id" } });
@@ -169,7 +169,7 @@ TEST (PeerHistory, takesAnIdForAProofOnlyWhereThereIsNone)
     }
 }
 
-TEST (PeerHistory, forgetsStrangersAndNobodyWhoIsHere)
+TEST (PeerHistory, forgetsAbsentStrangersAndKeepsPresentPeers)
 {
     constexpr int count = 1000;
     PeerHistory history;

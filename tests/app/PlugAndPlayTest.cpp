@@ -131,7 +131,7 @@ TEST (PlugAndPlay, aSlowInstrumentHearsTheLastValuesAndEveryEnd)
     EXPECT_EQ (hub.end (SIGTERM), 0);
 }
 
-TEST (PlugAndPlay, longMessagesArriveWholeAndHoldNobodyUp)
+TEST (PlugAndPlay, longMessagesArriveWholeAndDelayNoOtherPort)
 {
     SlowCable cable (5);
     const UsbKeyboard keys ("Keystation 49", 0), piano ("Digital Piano", 3);

@@ -28,7 +28,7 @@ static Numbers findPorts()
 
 // Scripts contain these numbers. No peer is present, and the settings list the peers in another order each
 // time.
-TEST (PortNumbers, stayWhoeverComesFirst)
+TEST (PortNumbers, stayTheSameInWhateverOrderPeersAreStored)
 {
     std::filesystem::create_directories (std::filesystem::path (tested::settingsPath).parent_path());
     std::ofstream (tested::settingsPath) << "[MIDI.network]\n"

@@ -216,7 +216,7 @@ TEST_F (ReturningFriends, keepTheirPlaces)
         const auto eve = startImitator (protocol, name, name);
         // The imitators have used up the questions to the user for this minute.
         EXPECT_TRUE (atStageHub->waitForLine ("wants to connect", seconds (70))) << story();
-        expectBack ("somebody says that he is there");
+        expectBack ("a stranger claims to be the friend");
         eve->send (SIGKILL);
         announcer->finish();
     }

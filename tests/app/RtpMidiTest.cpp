@@ -125,7 +125,7 @@ TEST_F (RtpMidiTest, speaksByTheStandard)
 
 // A third computer knows all numbers of the session. A program that gets no processor time for seconds is
 // silent, and rightly loses its session to the stranger. So this test is marked as "prompt".
-TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNobody)
+TEST_F (RtpMidiTest, strangersGetNothingAndDisturbNoSession)
 {
     serving = startHub (*server, protocol.discoverable);
     connecting = startHub (*client);

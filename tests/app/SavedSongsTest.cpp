@@ -29,7 +29,8 @@ TEST_P (SavedSongs, playWhicheverComputerIsSwitchedOnFirst)
     }
     for (const bool isServerFirst : { true, false })
     {
-        SCOPED_TRACE (isServerFirst ? "the one that was called" : "the one that called");
+        SCOPED_TRACE (isServerFirst ? "the called computer starts first"
+                                    : "the calling computer starts first");
         const auto &first = isServerFirst ? server : client, &second = isServerFirst ? client : server;
         const auto early = startHub (first);
         Instrument song (first, second);

@@ -65,7 +65,7 @@ TEST_F (Strangers, guessAPasswordNoFasterWithManySessions)
 
 // The user is asked about three of them at a time. The fourth must not be listed as a server that doesn't
 // answer, and the user can accept it.
-TEST_F (Strangers, areThereWhileNobodyAsksAboutThem)
+TEST_F (Strangers, areListedBeforeTheUserIsAskedAboutThem)
 {
     NetworkHosts hosts (2);
     const Computer hub (hosts, 0);
@@ -100,7 +100,7 @@ TEST_F (Strangers, leaveNothingBehind)
     };
     inviteAll();
     EXPECT_TRUE (lists (hub, "\"Nobody 3\" ("));
-    EXPECT_EQ (count (list (hub), "\"Nobody "), 3u) << "Of one address no more may wait.";
+    EXPECT_EQ (count (list (hub), "\"Nobody "), 3u) << "Only 3 devices of one address may wait.";
     hub.command ({ "-netAllowAll" });
     inviteAll();
 

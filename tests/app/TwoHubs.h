@@ -147,7 +147,7 @@ protected:
         auto& hub = number == 0 ? serving : connecting;
         auto& computer = number == 0 ? server : client;
         auto &player = number == 0 ? atServer : atClient, &other = number == 0 ? atClient : atServer;
-        ASSERT_TRUE (computer->hasSaved ("PendingDevices")) << "He could not remember the other.";
+        ASSERT_TRUE (computer->hasSaved ("PendingDevices")) << "It would not remember the other computer.";
         holdNote();
         hub->send (SIGKILL);
         player->kill();

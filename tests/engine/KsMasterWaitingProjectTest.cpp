@@ -241,7 +241,7 @@ TEST_F (KsMasterWaitingProject, opensNothingOnceTheProgramHasEnded)
 
 // The user opens the project while the program runs, and its drive doesn't respond. Routes that weren't saved
 // yet must stay.
-TEST_F (KsMasterWaitingProject, takesNothingFromWhoOpensItLater)
+TEST_F (KsMasterWaitingProject, keepsUnsavedRoutesWhenTheUserOpensItLater)
 {
     ProgramRun run;
     start (run);

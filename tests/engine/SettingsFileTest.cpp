@@ -224,7 +224,7 @@ TEST_F (SettingsFileTest, tellOnceThatTheyCannotBeWrittenAndTryAgain)
                                 + (folder / "missing").string() + ".");
     Tarv::Alerts::getInstance()->dismiss ("SettingsNotSaved", Tarv::Alert::Dismiss);
     EXPECT_FALSE (file.finish());
-    EXPECT_EQ (alertText(), "") << "Who has read it is not told again every 5 seconds.";
+    EXPECT_EQ (alertText(), "") << "A user who has read it is not told again every 5 seconds.";
 
     fs::remove (folder / "missing");
     file.write (make ("1"));

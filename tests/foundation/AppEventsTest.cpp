@@ -34,7 +34,7 @@ struct Noisy : AppEvents::Listener
 };
 } // namespace
 
-TEST (AppEvents, NothingIsSentBeforeAnybodyRegisters)
+TEST (AppEvents, NothingIsSentBeforeAListenerRegisters)
 {
     AppEvents::sendSuspended();
     AppEvents::sendResumed();

@@ -64,7 +64,7 @@ TEST (CommandTable, takesItsWordsAndTheirValues)
 }
 
 // If the value of a command looks like a command from another table, it is still a value.
-TEST (CommandTable, runsCommandsInTheirOrderWhoeverKnowsThem)
+TEST (CommandTable, runsCommandsInTheirOrderWhicheverTableKnowsThem)
 {
     Texts heard;
     const auto note = [&] (const CommandCall& call)

@@ -126,7 +126,7 @@ TEST_F (FilesTest, ReplacesAFileInOneStepAndKeepsItsMode)
 }
 
 // The program may have been run with sudo once.
-TEST_F (FilesTest, WhatRootMakesInAFolderOfSomebodyElseBelongsToHim)
+TEST_F (FilesTest, WhatRootCreatesInAUsersFolderBelongsToThatUser)
 {
     if (chown (folder.c_str(), 1234, 5678) != 0)
         GTEST_SKIP() << "Only the computer's own root can give files away.";

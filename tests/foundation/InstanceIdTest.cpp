@@ -10,7 +10,7 @@
 using namespace Tr;
 
 // If this computer had another id, its friends would take it for a stranger.
-TEST (InstanceId, IsThatOfTheFileWhoeverAsksWhileItIsRead)
+TEST (InstanceId, IsThatOfTheFileWhicheverThreadAsksWhileItIsRead)
 {
     auto& settings = *Tarv::ApplicationSettings::getInstance();
     Tarv::BIniFile stored;

@@ -139,7 +139,7 @@ TEST (ListenerList, RemovalWaitsForCallsOfOtherThreads)
 
 // After remove() has returned, the caller may delete the listener. This holds even if the listener's calls
 // take long and another thread removes it too.
-TEST (ListenerList, NobodyRemovesAListenerThatIsStillInside)
+TEST (ListenerList, EveryRemovalWaitsForARunningCall)
 {
     LogCapture log;
     ListenerList<Listener> list;

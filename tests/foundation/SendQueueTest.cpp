@@ -82,7 +82,7 @@ TEST (SendQueue, messagesOfSeveralThreadsReachASlowReaderWhole)
         senders.emplace_back ([&, letter] { EXPECT_EQ (connection.send (std::string (size, letter)), 0); });
     for (auto& sender : senders)
         sender.join();
-    EXPECT_LT (Steady::now() - start, 5s) << "Nobody has read yet, so nobody may have waited.";
+    EXPECT_LT (Steady::now() - start, 5s) << "The peer hasn't read yet, so no sender may have waited.";
 
     TcpServer::read (connection.peer, filled);
     std::string letters;
@@ -132,7 +132,7 @@ TEST (SendQueue, aStalledLineIsClosedAndSaysWhy)
     const auto filled = healthy.fill();
     TcpServer::read (healthy.peer, filled);
     char byte;
-    EXPECT_GE (recv (connection.sender.socket.descriptor(), &byte, 1, 0), -1) << "Who reads is woken.";
+    EXPECT_GE (recv (connection.sender.socket.descriptor(), &byte, 1, 0), -1) << "A waiting reader is woken.";
     EXPECT_TRUE (waitFor ([&] { return connection.sender.getError() == ETIMEDOUT; }));
     EXPECT_EQ (connection.send ("x"), ETIMEDOUT);
     EXPECT_FALSE (connection.sender.socket.isOpen());

@@ -103,8 +103,8 @@ TEST_F (MIDI2DeviceTest, answersWhatItHears)
     const Case cases[] = {
         { "version 0", to ("70", "00", own), nak },
         { "version 16", to ("34", "10", own), nak },
-        { "version 0, for somebody else", to ("70", "00", "01020304"), {} },
-        { "for somebody else", to ("34", "01", "01020304"), {} },
+        { "version 0, for another device", to ("70", "00", "01020304"), {} },
+        { "for another device", to ("34", "01", "01020304"), {} },
         { "a NAK", to ("7F", "01", own), {} },
         { "a NAK of version 0", to ("7F", "00", own), {} },
         { "a short Discovery", discovery().substr (0, 58) + "F7", nak },
@@ -131,7 +131,7 @@ TEST_F (MIDI2DeviceTest, answersWhatItHears)
             made.setResponder (false);
             made.setInitiator (true);
         });
-    EXPECT_THAT (answers (to ("70", "00", own)), IsEmpty()) << "who answers nobody";
+    EXPECT_THAT (answers (to ("70", "00", own)), IsEmpty()) << "It isn't a responder any more.";
 }
 
 TEST_F (MIDI2DeviceTest, knowsItsEchoFromAnotherOfItsName)
@@ -149,10 +149,10 @@ TEST_F (MIDI2DeviceTest, knowsItsEchoFromAnotherOfItsName)
     EXPECT_NE (next1, own);
 
     EXPECT_THAT (answers ("F07E7F0D7E01" + std::string (remoteMUID) + toAll + next1 + "F7"), IsEmpty());
-    EXPECT_NE (muidOf (made), next1) << "somebody has invalidated it";
+    EXPECT_NE (muidOf (made), next1) << "another device has invalidated it";
 }
 
-TEST_F (MIDI2DeviceTest, remembersWhoItHears)
+TEST_F (MIDI2DeviceTest, remembersTheDevicesThatItHears)
 {
     LogCapture log;
     start ("Device", "Synth");
@@ -237,7 +237,7 @@ TEST_F (MIDI2DeviceTest, mayServeAllPorts)
         EXPECT_TRUE (waitFor ([&] { return says (port, "70") > 0; })) << port;
     ASSERT_TRUE (waitFor ([&] { return family.receive ("Keys", fromHex (discovery())); }));
     EXPECT_TRUE (waitFor ([&] { return says ("Keys", "71") > 0; }));
-    EXPECT_EQ (says ("Synth", "71"), 0) << "Who asked gets the answer.";
+    EXPECT_EQ (says ("Synth", "71"), 0) << "Only the port that asked gets the answer.";
 }
 
 TEST_F (MIDI2DeviceTest, translatesWhenItIsForced)

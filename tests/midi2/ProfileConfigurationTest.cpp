@@ -175,7 +175,7 @@ TEST_F (ProfileConfiguration, asksRemoteDevicesForTheirs)
     EXPECT_TRUE (ask ([&] { return peer().profiles.find (one)->isEnabledOn (4); }));
     EXPECT_THAT (answers ("21", "0100" + oneText + "0000", "04"),
                  ElementsAre (say ("7F", "7F", remoteMUID, "")))
-        << "Nobody has asked.";
+        << "This reply wasn't requested.";
 
     // If what is known of a remote device is changed, the change is sent to that device.
     factory.work.runAndWait ([&] { peer().profiles.find (one)->setEnabled (4, false, true); });

@@ -8,7 +8,7 @@ using Action = Heartbeat::Action;
 namespace
 {
 
-TEST (Heartbeat, AsksASilentPeerAndGivesHimUp)
+TEST (Heartbeat, PingsASilentPeerAndGivesItUp)
 {
     struct Case
     {

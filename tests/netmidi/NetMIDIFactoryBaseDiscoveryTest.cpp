@@ -241,7 +241,7 @@ TEST_F (Discovery, followsANameThatAnotherOneHasToo)
 }
 
 // These peers report no ids, but no two of them have the same name.
-TEST_F (Discovery, keepsFriendsApartWhoSwapTheirAddresses)
+TEST_F (Discovery, keepsFriendsApartThatSwapTheirAddresses)
 {
     for (const bool playsWithBoth : { false, true })
     {
@@ -352,7 +352,7 @@ TEST_F (Discovery, keepsRoomForOtherPeers)
 }
 
 // Any device can ask for connections under many names, with one datagram for each.
-TEST_F (Discovery, hearsWhoCallsThroughACrowd)
+TEST_F (Discovery, keepsACallingFriendInACrowdOfStrangers)
 {
     FakeNetFamily hosts (true);
     const auto call = [&] (const BString& name) -> FakeNetDevice&

@@ -67,7 +67,7 @@ TEST_F (Remembering, triesAgainLessAndLess)
     EXPECT_EQ (device.attempts, 0);
 }
 
-TEST_F (Remembering, forgetsWhoLeftOnPurpose)
+TEST_F (Remembering, forgetsPeersThatLeftOnPurpose)
 {
     NetRecorder heard;
     FakeNetFamily family;

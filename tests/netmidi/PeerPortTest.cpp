@@ -14,7 +14,7 @@ using Tarv::BString;
 using Link = PeerPort::Link;
 using Texts = std::vector<std::string>;
 
-TEST (PeerPortRules, decideWhoPlaysAndWhatStays)
+TEST (PeerPortRules, decideWhichConnectionPlaysAndWhetherThePortStays)
 {
     constexpr auto over = Link::over, expected = Link::expected, onItsWay = Link::onItsWay,
                    stands = Link::stands;
@@ -26,7 +26,7 @@ TEST (PeerPortRules, decideWhoPlaysAndWhatStays)
         PeerPortSettings settings;
         PeerPortDecision decision;
     } cases[] = {
-        { "nobody", {}, {}, { -1, false } },
+        { "no connection", {}, {}, { -1, false } },
         { "one that plays", { { 3, stands, true } }, {}, { 0, true } },
         { "one without ports yet", { { 3, stands, false } }, {}, { -1, true } },
         { "the first protocol plays",
@@ -49,7 +49,7 @@ TEST (PeerPortRules, decideWhoPlaysAndWhatStays)
         EXPECT_EQ (decidePeerPort (links, settings), decision) << what;
 }
 
-TEST (PeerPortRules, giveEachPeerANameOfHisOwn)
+TEST (PeerPortRules, giveEachPeerANameOfItsOwn)
 {
     const struct
     {
@@ -238,7 +238,7 @@ TEST_F (PeerPorts, belongToTheSameConnectionWhicheverCameFirst)
     EXPECT_EQ (countRoutes (mixers), 0);
 }
 
-TEST_F (PeerPorts, areNobodyElses)
+TEST_F (PeerPorts, belongToOnePeerOnly)
 {
     ASSERT_TRUE (virtualPorts.addPortPair ("My Synth", true));
     auto& synth = mixers.report (true, "My Synth", "10.0.0.1");
@@ -331,7 +331,7 @@ TEST_F (PeerPorts, areThereBeforeTheirPeers)
     PeerPort::naming = [] (const BString& name) { return name; };
 }
 
-TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
+TEST_F (PeerPorts, comeBackAtTheNextStartIfTheyAreWanted)
 {
     auto& section = *settings.getSection ("MIDI.network");
     const std::function<void()> nothing = [] {};
@@ -345,9 +345,9 @@ TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
         Texts ports;
     } cases[] = {
         { "usual", nothing, nothing, nullptr, { "SQ" } },
-        { "sent away", sendAway, nothing, nullptr, {} },
-        { "sent away while he is away", nothing, nothing, sendAway, {} },
-        { "deleted while he is away",
+        { "disconnected by the user", sendAway, nothing, nullptr, {} },
+        { "disconnected by the user while it is absent", nothing, nothing, sendAway, {} },
+        { "deleted while it is absent",
           nothing,
           nothing,
           [this] { virtualPorts.removePortByName ("SQ"); },
@@ -389,7 +389,7 @@ TEST_F (PeerPorts, comeBackWhenSomebodyWantsThem)
 }
 
 // These ports were created without the user, and there may be hundreds.
-TEST_F (PeerPorts, ofGuestsAreKeptForThoseWhoPlayedLast)
+TEST_F (PeerPorts, areKeptForTheGuestsThatPlayedLast)
 {
     constexpr int count = 26;
     FakeNetFamily hosts (true, "Hosts"); // its peers call this computer

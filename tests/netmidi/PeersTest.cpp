@@ -38,7 +38,7 @@ struct Seen
 
 } // namespace
 
-TEST (Peers, knowWhoIsWho)
+TEST (Peers, areIdentifiedByNameIdAndAddress)
 {
     const struct
     {
@@ -68,7 +68,7 @@ TEST (Peers, knowWhoIsWho)
               "10.0.0.1" } },
           { "A synthesizer on the left side of the stage, near the stairs an", "", "10.0.0.1" },
           "A synthesizer on the left side of the stage, near the stairs and the door" },
-        { "the same over IPv6, and nobody who is away",
+        { "the same over IPv6, and no absent peer",
           { { "Studio", "a", "10.0.0.1" }, { "Studio", "", "10.0.0.2", false } },
           { "Studio", "", "fd66::1" },
           "Studio" },
@@ -83,7 +83,7 @@ TEST (Peers, knowWhoIsWho)
           "Studio" },
         { "two mixers", { { "SQ", "", "10.0.0.1" } }, { "SQ", "", "10.0.0.2" }, "SQ 2" },
         { "a mixer with a new address", { { "SQ", "", "10.0.0.1", false } }, { "SQ", "", "10.0.0.2" }, "SQ" },
-        { "somebody with an id is no absent mixer",
+        { "a peer with an id is no absent mixer",
           { { "SQ", "", "10.0.0.1", false } },
           { "SQ", "a", "10.0.0.2" },
           "SQ 2" },
@@ -91,7 +91,7 @@ TEST (Peers, knowWhoIsWho)
           { { "Studio", "a", "10.0.0.1", false } },
           { "Studio", "x", "10.0.0.2" },
           "Studio 2" },
-        { "nobody", {}, { "", "a", "10.0.0.1" }, "" },
+        { "no name", {}, { "", "a", "10.0.0.1" }, "" },
     };
 
     for (const auto& [what, known, newcomer, text] : cases)
@@ -142,12 +142,12 @@ TEST (Peers, keepTheirKeysUnderNewNames)
           {},
           { "Barn", "a", "10.0.0.2" },
           "Barn" },
-        { "a neighbour while he is here",
+        { "a neighbour while the peer is present",
           { { "Studio", "a", "10.0.0.1", here, connected } },
           { 0 },
           { "Barn", "a", "10.0.0.1" },
           "Barn" },
-        { "one of his ports",
+        { "one of its ports",
           { { "Studio", "a", "10.0.0.1", away, connected } },
           {},
           { "Studio:Synth", "a", "10.0.0.1" },
@@ -164,12 +164,12 @@ TEST (Peers, keepTheirKeysUnderNewNames)
           {},
           { "Barn:Synth", "a", "10.0.0.1" },
           "Studio:Synth" },
-        { "who is here comes first",
+        { "a present peer comes first",
           { { "Stage", "a", "10.0.0.1", away, connected }, { "Studio", "a", "10.0.0.1", here, connected } },
           {},
           { "Stage", "a", "10.0.0.1" },
           "Studio" },
-        { "then who bears the name",
+        { "then the peer with this name",
           { { "Studio", "a", "10.0.0.1", away, connected }, { "Stage", "a", "10.0.0.1", away, connected } },
           {},
           { "Stage", "a", "10.0.0.1" },
@@ -184,7 +184,7 @@ TEST (Peers, keepTheirKeysUnderNewNames)
           { 1 },
           { "Studio", "a", "10.0.0.2" },
           "Studio" },
-        { "somebody else of his name",
+        { "another peer with its name",
           { { "Studio", "a", "10.0.0.1" } },
           { 0 },
           { "Studio", "a", "10.0.0.1" },
@@ -318,7 +318,7 @@ TEST (Peers, areKnownByTheirComputers)
 }
 
 // The device may be a friend that has another name now, and is still listed under its last one.
-TEST (Peers, recallTheBondOfWhoHasTheId)
+TEST (Peers, recallTheBondByThePeersId)
 {
     Peers peers;
     const auto studio = peers.find ("Studio", "a", at ("10.0.0.1"));
@@ -334,7 +334,7 @@ TEST (Peers, recallTheBondOfWhoHasTheId)
     EXPECT_FALSE (peers.findKnownPeer ("Barn", "b").bond);
     EXPECT_FALSE (peers.findKnownPeer ("Barn", "").bond);
     const auto sighting = peers.see (studio, at ("10.0.0.1"));
-    EXPECT_TRUE (peers.findKnownPeer ("Barn", "a").bond) << "while he is here";
+    EXPECT_TRUE (peers.findKnownPeer ("Barn", "a").bond) << "while it is present";
 }
 
 // The peer was connected under both of its names. It is present under the first one when it reports the
@@ -416,7 +416,7 @@ TEST (Peers, areTheOneWithoutANumberFirst)
 }
 
 // Only a name is known, because the user has typed it or an older file contains it.
-TEST (Peers, giveANameToTheFirstWhoBearsIt)
+TEST (Peers, giveATypedNameToTheFirstNewPeerThatHasIt)
 {
     Peers peers;
     const auto waiting = peers.find ("Studio", "stranger", at ("10.0.0.9"));

@@ -8,7 +8,7 @@
 namespace Tr
 {
 
-TEST (TakeoverCheck, tellsWhoANewcomerIs)
+TEST (TakeoverCheck, decidesWhetherANewcomerIsThePeer)
 {
     struct Look
     {
@@ -31,18 +31,18 @@ TEST (TakeoverCheck, tellsWhoANewcomerIs)
             { 500, 7, TakeoverVerdict::isUnclear, 2 },
             { 999, 7, TakeoverVerdict::isUnclear, 3 },
             { 1000, 7, TakeoverVerdict::takesOver, 3 } } },
-        { "a newcomer who takes his time is not let in for one lost question",
+        { "a slow newcomer is not accepted because of one lost question",
           { { 0, 7, TakeoverVerdict::isUnclear, 1 },
             { 10000, 7, TakeoverVerdict::isUnclear, 2 },
             { 20000, 7, TakeoverVerdict::takesOver, 2 } } },
-        { "an answer holds for a moment: he may have gone since",
+        { "an answer counts for a moment, because the peer may have gone since",
           { { 0, 7, TakeoverVerdict::isUnclear, 1 },
             { 500, 8, TakeoverVerdict::isAnother, 1 },
             { 2000, 8, TakeoverVerdict::isAnother, 1 },
             { 2001, 8, TakeoverVerdict::isUnclear, 2 },
             { 2500, 8, TakeoverVerdict::isUnclear, 3 },
             { 3100, 8, TakeoverVerdict::takesOver, 3 } } },
-        { "who only says it waits for the end of the session",
+        { "a newcomer without proof waits for the end of the session",
           { { 0, 7, TakeoverVerdict::isUnclear, 1, false },
             { 3000, 7, TakeoverVerdict::isUnclear, 2, false },
             { 11999, 7, TakeoverVerdict::isUnclear, 3, false },
@@ -51,7 +51,7 @@ TEST (TakeoverCheck, tellsWhoANewcomerIs)
           { { 0, 7, TakeoverVerdict::isUnclear, 1, false },
             { 3000, 7, TakeoverVerdict::isUnclear, 2, false },
             { 3500, 8, TakeoverVerdict::isAnother, 2, false } } },
-        { "the peer himself comes back while somebody else waits for his place",
+        { "the peer itself comes back while another newcomer waits for its place",
           { { 0, 7, TakeoverVerdict::isUnclear, 1, false },
             { 900, 7, TakeoverVerdict::isUnclear, 2, false },
             { 1100, 7, TakeoverVerdict::takesOver, 2 },

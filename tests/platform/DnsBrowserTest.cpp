@@ -57,7 +57,7 @@ TEST_F (DnsBrowserTest, recordsBecomeServices)
         { "in any order",
           { text, desk, serverOf ("Desk", "desk", 1), pointerTo ("Desk") },
           { "Desk desk:1 2" } },
-        { "addresses that mean nobody else",
+        { "addresses that belong to no other computer",
           { withType (desk, typeA, { 127, 0, 0, 1 }), withType (desk, typeA, {}),
             withType (desk, typeA, { 224, 0, 0, 251 }), withType (desk, typeA, { 255, 255, 255, 255 }),
             withType (desk, typeAaaa, { 0xFF, 2 }), withType (desk, typeAaaa, {}) },

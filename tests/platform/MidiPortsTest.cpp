@@ -237,7 +237,7 @@ TEST_F (MidiPorts, tellWhereSomethingIsMissing)
     EXPECT_EQ (*(events.end() - 3), "data lost");
 }
 
-TEST_F (MidiPorts, aServerThatStandsStillHoldsNobodyUp)
+TEST_F (MidiPorts, aFrozenServerBlocksNoCaller)
 {
     server->start();
     const EchoPort synth ("Synth");
@@ -289,7 +289,7 @@ TEST_F (MidiPorts, comeAndGoByTheHundred)
     }
 }
 
-TEST_F (MidiPorts, anExportFloodsNobody)
+TEST_F (MidiPorts, anExportFloodsNoPort)
 {
     server->start();
     HearingPort synth ("Synth");

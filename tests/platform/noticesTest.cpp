@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 // A notice asks the user about a tablet. Meanwhile a stranger called "e" and a friend called "Tab" leave.
-TEST (Notices, goWithWhomTheyAreAbout)
+TEST (Notices, goWithThePeerThatTheyAreAbout)
 {
     support::NoticeBoard board;
     platform::Notices notices ([] {});

@@ -78,7 +78,7 @@ TEST_F (SystemNotices, theComputerWaitsForTheFunctionBeforeItSleeps)
 }
 
 // Without the function, the computer doesn't wait before it sleeps.
-TEST_F (SystemNotices, nobodyHearsAfterTheEnd)
+TEST_F (SystemNotices, theListenerIsNotCalledAfterItsRemoval)
 {
     platform::setSystemListener ([this] (SystemNotice notice) { note (notice); });
     platform::setSystemListener (nullptr);

@@ -39,7 +39,7 @@ public:
     platform::Socket accept() const
     {
         const platform::Socket peer (::accept (listener.descriptor(), nullptr, nullptr));
-        EXPECT_TRUE (peer) << "nobody connected";
+        EXPECT_TRUE (peer) << "no peer has connected";
         platform::setReceiveTimeout (peer, 20000);
         return peer;
     }

@@ -141,7 +141,7 @@ TEST_F (UrlReader, DeletionBreaksADownloadOff)
     const auto start = std::chrono::steady_clock::now();
     reader.reset();
     EXPECT_LT (std::chrono::steady_clock::now() - start, std::chrono::seconds (20));
-    EXPECT_TRUE (recorder.events.take().empty()) << "Nobody is told any more.";
+    EXPECT_TRUE (recorder.events.take().empty()) << "The listener isn't called any more.";
 }
 
 TEST_F (UrlReader, GoesByItselfOrByItsListenerAndReadsAgain)

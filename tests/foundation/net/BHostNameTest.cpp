@@ -28,7 +28,7 @@ TEST (HostNameCache, TurnsALastingEmptyNameIntoUnknown)
         { 71001, "", "unknown", true, false },
     };
     Tarv::HostNameCache cache;
-    EXPECT_FALSE (cache.isUndecided()) << "Nobody has asked yet.";
+    EXPECT_FALSE (cache.isUndecided()) << "The name hasn't been requested yet.";
     for (const auto& step : steps)
     {
         SCOPED_TRACE (step.time);

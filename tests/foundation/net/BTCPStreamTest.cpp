@@ -251,7 +251,7 @@ TEST_F (TCPStream, BlocksOfSeveralThreadsReachASlowReaderWhole)
         sender.join();
 }
 
-TEST_F (TCPStream, AFrozenPeerHoldsNobodyUpAndIsGivenUp)
+TEST_F (TCPStream, AFrozenPeerBlocksNoSenderAndIsGivenUp)
 {
     const auto peer = connect();
     stream.setLongestStall (200);

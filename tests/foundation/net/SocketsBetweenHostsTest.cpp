@@ -158,10 +158,10 @@ TEST_F (SocketsBetweenHosts, DatagramsOutliveAFrozenPeerAndAPulledCable)
         heard = recorder.events.next (100ms);
     }
 
-    const BNetAddress everybody (NetworkHosts::broadcastAddress().c_str(), port);
-    EXPECT_EQ (send (everybody, "to all"), 1);
+    const BNetAddress wholeNetwork (NetworkHosts::broadcastAddress().c_str(), port);
+    EXPECT_EQ (send (wholeNetwork, "to all"), 1);
     socket.setBroadcast (true);
-    EXPECT_EQ (send (everybody, "to all"), 0);
+    EXPECT_EQ (send (wholeNetwork, "to all"), 0);
     recorder.events.takeUntil ("to all");
 }
 

@@ -121,7 +121,7 @@ TEST (HotplugWatcher, tellsOfSleepAtOnceAndOnce)
 }
 
 // A folder that doesn't exist can't be watched, so the watcher has to poll.
-TEST (HotplugWatcher, asksAgainAndAgainWhereNobodyTellsOfPorts)
+TEST (HotplugWatcher, pollsAFolderThatCannotBeWatched)
 {
     const auto folder = std::filesystem::temp_directory_path() / "serial";
     platform::setSerialFolder (folder);

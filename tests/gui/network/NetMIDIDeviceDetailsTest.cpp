@@ -62,7 +62,7 @@ TEST_F (DevicePage, followsTheConnectionAndActsOnIt)
 }
 
 // The user has a route from the device.
-TEST_F (DevicePage, endsAConnectionWhosePortsNobodyMisses)
+TEST_F (DevicePage, endsAConnectionWithoutReportingItsPortsAsMissing)
 {
     manager.addFactory (&family);
     family.start();
@@ -97,7 +97,7 @@ TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
 }
 
 // Two peers have the same name. One has a session and is always accepted, the other one waits for the user.
-TEST_F (DevicePage, isThatOfThePeerWhoIsAskedAbout)
+TEST_F (DevicePage, isThatOfThePeerThatTheUserIsAskedAbout)
 {
     auto& first = family.report (true, "Tablet", "192.168.1.20:5004", "a");
     first.establish();
@@ -175,7 +175,7 @@ TEST_F (DevicePage, offersTheProtocolsOfADeviceThatSpeaksSeveral)
     EXPECT_EQ (chosen(), "");
 }
 
-TEST_F (DevicePage, opensForAPeerWhoWaitsAtASinglePort)
+TEST_F (DevicePage, opensForAPeerThatWaitsAtASinglePort)
 {
     settings.getSection ("MIDI.network")->setString ("PreferredProtocol", "rtpmidi");
     family.report (true, "Desk", "192.168.1.20:5004");

@@ -345,7 +345,7 @@ TEST_F (DeviceList, hasRoomForThePasswordButton)
     EXPECT_EQ (row->openings, 0);
 }
 
-TEST_F (DeviceList, scrollsToWhoWaits)
+TEST_F (DeviceList, scrollsToADeviceThatWaits)
 {
     box->setBounds (0, 0, 400, 60);
     const auto isInView = [&]

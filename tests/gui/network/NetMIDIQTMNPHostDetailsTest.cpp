@@ -190,7 +190,7 @@ TEST_F (PeerPage, showsThePortsBehindAnAddress)
         EXPECT_EQ (window->button ("Refuse incoming connections") != nullptr, accepts);
         return accepts;
     };
-    EXPECT_FALSE (offersDecisions()) << "It would be forgotten as soon as somebody answers.";
+    EXPECT_FALSE (offersDecisions()) << "The decision would be forgotten as soon as a peer answers.";
 
     auto identity = makeIdentity ("Studio");
     identity.address = Tarv::BNetAddress::anyIPv4.withPort (studio.port);
@@ -206,7 +206,7 @@ TEST_F (PeerPage, showsThePortsBehindAnAddress)
     others.stop();
 }
 
-TEST_F (PeerPage, followsThePeerWhenHeLeaves)
+TEST_F (PeerPage, followsAPeerThatLeaves)
 {
     auto peer = open (QTMNP_Cap_MIDI);
     EXPECT_TRUE (shows ("The remote device does not support Direct MIDI ports."));
@@ -227,7 +227,7 @@ TEST_F (PeerPage, followsThePeerWhenHeLeaves)
 // Rows and pages disappear while they are clicked, and the hub's threads report further peers. Each stranger
 // stays until the window has handled events. Otherwise the strangers would take all of the window's time on a
 // busy computer.
-TEST_F (PeerPage, survivesStrangersWhoComeAndGo)
+TEST_F (PeerPage, survivesStrangersThatComeAndGo)
 {
     std::atomic<bool> isOver{ false };
     std::atomic<int> turns{ 0 };

@@ -141,7 +141,7 @@ TEST_F (NetworkSettings, staysAsItIsWhenNothingIsTouched)
         EXPECT_EQ (hub.getPort(), 80);
         EXPECT_EQ (getAdvice(), "");
     }
-    EXPECT_TRUE (orders.heard.empty()) << "Another protocol may let everybody in.";
+    EXPECT_TRUE (orders.heard.empty()) << "Another protocol may accept all peers.";
     EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 0);
 }
 

@@ -255,7 +255,7 @@ TEST_F (ProjectsPage, listsTheOthersWhileADriveDoesNotAnswer)
     const int server = ::open ("/dev/fuse", O_RDWR | O_CLOEXEC);
     const auto options = "fd=" + std::to_string (server) + ",rootmode=40000,user_id=0,group_id=0";
     if (server < 0 || mount ("drive", drive.c_str(), "fuse", 0, options.c_str()) != 0)
-        GTEST_SKIP() << "This system lets nobody mount a drive here.";
+        GTEST_SKIP() << "No drive can be mounted on this system.";
     store ({ make ("one.tksp"), juce::File ((drive / "far.tksp").string()), make ("two.tksp") });
 
     open();

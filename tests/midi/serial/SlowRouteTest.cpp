@@ -77,7 +77,7 @@ protected:
     std::atomic<Clock::rep> arrival{ 0 };
 };
 
-TEST_F (SlowRoute, holdsNobodyUp)
+TEST_F (SlowRoute, delaysNoOtherRoute)
 {
     const auto usual = play();
     family.receive ("Program", support::makeSysEx (30000));

@@ -176,7 +176,7 @@ TEST_F (Hardware, mayBeClosedAndOpenedByItsOwnMessages)
     manager.messageListeners.remove (&listener);
 }
 
-TEST_F (Hardware, endsTheNotesOfWhoLeaves)
+TEST_F (Hardware, endsTheNotesOfASenderThatLeaves)
 {
     std::optional<Device> keys (std::in_place, "keys", "Keys");
     Device synth ("synth", "Synth");

@@ -38,7 +38,7 @@ public:
     platform::Socket accept() const
     {
         const platform::Socket hub (::accept (listener.descriptor(), nullptr, nullptr));
-        EXPECT_TRUE (hub) << "nobody connected";
+        EXPECT_TRUE (hub) << "the hub hasn't connected";
         platform::setReceiveTimeout (hub, 20000);
         return hub;
     }

@@ -195,7 +195,7 @@ TEST_F (DirectConsumer, KeepsItsPortWhenThePeerComesAgain)
     now.typesUpToNow();
     manager.refreshDeviceList();
     EXPECT_TRUE (hasPort (true, "From Studio:Keys") && ! hasPort (true, "From Studio:Keys (2)"));
-    EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 80 3C 40") << "Nobody else would end it.";
+    EXPECT_EQ (heard.played.next(), "Studio:Keys Virtual Out 80 3C 40") << "Nothing else would end it.";
     before.close();
     EXPECT_TRUE (waitFor ([&] { return server.removeFinishedClients(); }));
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 2 && hasPort (true, "From Studio:Keys"); }));

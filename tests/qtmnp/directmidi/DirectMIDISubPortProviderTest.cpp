@@ -144,7 +144,7 @@ TEST_F (DirectProvider, ListsThePortsOfThisComputer)
 
 // The peer is connected over another protocol, too. If it could open its own port here, its MIDI would run in
 // a circle.
-TEST_F (DirectProvider, OffersAPeerNoWayBackToHimself)
+TEST_F (DirectProvider, OffersAPeerNoWayBackToItself)
 {
     FakeNetFamily otherProtocol;
     manager.addFactory (&otherProtocol);
@@ -162,7 +162,7 @@ TEST_F (DirectProvider, OffersAPeerNoWayBackToHimself)
 }
 
 // For other programs, the virtual port of an absent peer stays. It isn't offered to other computers.
-TEST_F (DirectProvider, OffersNoPortOfAPeerWhoHasLeft)
+TEST_F (DirectProvider, OffersNoPortOfAnAbsentPeer)
 {
     struct Keys : PeerPort::Owner
     {

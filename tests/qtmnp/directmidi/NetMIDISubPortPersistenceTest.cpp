@@ -160,7 +160,7 @@ TEST_F (DirectPersistence, ClosesPortsThatWaitForTheirPeer)
 }
 
 // The ports of a peer are forgotten only if the peer has ended its connection for good.
-TEST_F (HubFixture, ForgetsThePortsOfAPeerWhoLeavesForGood)
+TEST_F (HubFixture, ForgetsThePortsOfAPeerThatLeavesForGood)
 {
     settings.getSection ("NetMIDI.SubPorts")
         ->setString ("Ports",

@@ -12,7 +12,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST (DirectoryTablesStrangers, APeerInTwoNetworksKeepsHisAddress)
+TEST (DirectoryTablesStrangers, APeerInTwoNetworksKeepsItsAddress)
 {
     Internet net;
     auto& hub = net.add ("Hub", "10.1.0.1", "10.1.0.255");
@@ -53,7 +53,7 @@ TEST (DirectoryTablesStrangers, AFriendWithTwoAddressesIsNotMovedToAndFro)
 }
 
 // Six computers claim all the time to be "Studio".
-TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
+TEST (DirectoryTablesStrangers, NoStrangerTakesThePlaceOfAPeer)
 {
     const std::vector<std::string> home{ "Studio 10.0.0.2:37000" };
     Internet net;
@@ -101,7 +101,7 @@ TEST (DirectoryTablesStrangers, NobodyTakesThePlaceOfAPeer)
 
 // The friend was connected at both addresses before, or only at the one that it has left. In the second case,
 // any device could claim to be the friend.
-TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
+TEST (DirectoryTablesStrangers, AFriendThatMovesIsBelievedSoonerThanOthers)
 {
     const struct
     {
@@ -110,9 +110,9 @@ TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
         double earliest, latest; // in s after the last datagram from the old address
     } cases[] = {
         { "a friend", true, false, 1, 2.5 },
-        { "a friend who played", true, true, 1.5, 3 },
-        { "anybody", false, false, 5, 8 },
-        { "anybody, while a session may go on", false, true, 12, 15 },
+        { "a friend that played", true, true, 1.5, 3 },
+        { "any device", false, false, 5, 8 },
+        { "any device, while a session may go on", false, true, 12, 15 },
     };
 
     for (const auto& [what, isSure, hasSession, earliest, latest] : cases)
@@ -138,7 +138,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoMovesIsBelievedSoonerThanOthers)
 }
 
 // The friend gets another address, while a stranger claims all the time to be the friend.
-TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
+TEST (DirectoryTablesStrangers, AFriendThatHasMovedProvesItsIdentity)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
     const auto find = [&] (const Tr::PeerBond::Sign& sign)
@@ -173,7 +173,7 @@ TEST (DirectoryTablesStrangers, AFriendWhoHasMovedProvesIt)
 
 // The friend has another name and another address. For some seconds its old name is still listed, and the
 // first question for its bond gets lost. A stranger claims its id, too.
-TEST (DirectoryTablesStrangers, AFriendUnderAnotherNameIsAskedUntilHeHasShownWhoHeIs)
+TEST (DirectoryTablesStrangers, AFriendWithAnotherNameIsAskedUntilItHasShownItsBond)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
     Internet net;
@@ -194,7 +194,7 @@ TEST (DirectoryTablesStrangers, AFriendUnderAnotherNameIsAskedUntilHeHasShownWho
 
 // A stranger is asked for the friend's bond. It passes the question on to the friend, or back to the hub, and
 // returns the answer as its own.
-TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)
+TEST (DirectoryTablesStrangers, AStrangerProvesNothingByTheAnswerOfAFriend)
 {
     const Tr::PeerBond bond ({ 1, 2, 3 }, 0, true);
 
@@ -238,7 +238,7 @@ TEST (DirectoryTablesStrangers, NobodyProvesByWhatAFriendAnswers)
 }
 
 // The peer has moved while this computer slept, or was in another network.
-TEST (DirectoryTablesStrangers, WhoHasMovedIsFoundAtOnce)
+TEST (DirectoryTablesStrangers, APeerThatHasMovedIsFoundAtOnce)
 {
     Internet net;
     auto& hub = net.add ("Hub", "10.0.0.1", "10.0.0.255");
@@ -356,7 +356,7 @@ TEST (DirectoryTablesStrangers, AWholeNetworkMayAnswerAtOnce)
     EXPECT_EQ (a.log.back(), "A added 200 more remote identities");
 
     comeTogether (14, 300);
-    EXPECT_EQ (a.peers().size(), 400u) << "Nobody has asked them.";
+    EXPECT_EQ (a.peers().size(), 400u) << "This computer hasn't asked them.";
 
     a.take();
     a.changes = 0;

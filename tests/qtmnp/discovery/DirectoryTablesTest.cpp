@@ -82,7 +82,7 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
 }
 
 // A cable was unplugged. A computer that lost a connection by that sends queries often for a while.
-TEST (DirectoryTables, WhoeverIsMissedIsFoundSoonAfterItsReturn)
+TEST (DirectoryTables, AMissingPeerIsFoundSoonAfterItsReturn)
 {
     Internet net;
     auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");
@@ -138,7 +138,7 @@ TEST (DirectoryTables, HostsElsewhereAreFoundThroughTheirAddress)
     EXPECT_FALSE (a.asksAlone (net.now, at ("10.0.1.1")));
 }
 
-TEST (DirectoryTables, KnowsWhoAnnouncedHimselfWhereverHeListens)
+TEST (DirectoryTables, KnowsFromWhichAddressAPeerHasAnnouncedItself)
 {
     Computer a ("A", "10.0.0.1", "10.0.0.255");
     a.tables.addHost (0, at ("10.0.1.1"));
@@ -232,7 +232,7 @@ TEST (DirectoryTables, WithoutDiscoveryItIsOnlyFound)
 }
 
 // Where broadcasts aren't allowed, the users switch off discovery and announcements on all computers.
-TEST (DirectoryTables, TellsOnlyThoseWhoAskThisComputerAlone)
+TEST (DirectoryTables, AnswersOnlyPeersThatAskThisComputerDirectly)
 {
     Internet net;
     auto& a = net.add ("A", "10.0.0.1", "10.0.0.255");

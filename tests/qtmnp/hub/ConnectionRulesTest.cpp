@@ -59,7 +59,7 @@ TEST (ConnectionRules, makeARefusalAndReadItAgain)
     EXPECT_EQ (cleanReason ("user disconnected on client on server"), "user disconnected");
 }
 
-TEST (ConnectionRules, decideWhoMayComeIn)
+TEST (ConnectionRules, decideWhichPeersAreAccepted)
 {
     // Letters stand for facts. i: whole identity, v: vetoed, a: all connections are allowed, r: on the reject
     // list, y: on the accept list, m: remembered, p: gave the password, t: the password is trusted, b: lacks

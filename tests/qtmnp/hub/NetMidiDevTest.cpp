@@ -79,17 +79,17 @@ TEST_F (PeerDevices, surviveABurstOfPortChanges)
 // A listener removes the ports while they are being set up.
 TEST_F (PeerDevices, giveUpAfterFifteenSeconds)
 {
-    struct Thief : NetMidiConnectionListener
+    struct PortRemover : NetMidiConnectionListener
     {
         void devicePortsReady (const NetMidiIdentity&, ConnectionKind, MidiManagerDev&,
                                MidiManagerDev&) override
         {
             MidiManager::getExisting()->removeFactory (NetMidiManagerImpl::getExisting(), true);
         }
-    } thief;
+    } portRemover;
 
     LogCapture log;
-    hub.connectionListeners.add (&thief);
+    hub.connectionListeners.add (&portRemover);
     PeerPortKeeper::clock = skippingClock;
     auto studio = enterWithoutRoutes ("Studio");
     EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From Studio"); }));
@@ -103,7 +103,7 @@ TEST_F (PeerDevices, giveUpAfterFifteenSeconds)
     EXPECT_EQ (studio.waitForEnd(), "MIDI setup error on server");
     EXPECT_THAT (log.take(),
                  Contains (testing::HasSubstr ("1 BNetMIDIDev: cannot connect to client 'Studio'")));
-    hub.connectionListeners.remove (&thief);
+    hub.connectionListeners.remove (&portRemover);
 }
 
 TEST_F (PeerDevices, leaveARouteThatTheUserDisabled)

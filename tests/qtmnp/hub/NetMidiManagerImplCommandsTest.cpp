@@ -104,7 +104,7 @@ TEST_F (NetworkCommands, takeTheirWordsAndSayWhatFailed)
     EXPECT_TRUE (hub.isServerRunning());
 }
 
-TEST_F (NetworkCommands, decideWhoComesIn)
+TEST_F (NetworkCommands, decideWhichWaitingPeersAreAccepted)
 {
     const auto isIn = [] (RawPeer& peer)
     { return peer.waitFor (QTMNP_MT_SessionEstablished).type == QTMNP_MT_SessionEstablished; };

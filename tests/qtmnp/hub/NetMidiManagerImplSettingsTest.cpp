@@ -221,14 +221,14 @@ TEST_F (SettingsOfARunningHub, endOnlyConnectionsThatTheyDoNotName)
         hub.settingsLoading (imported);
     };
     import ("AllowAllConnections=\"Y\"");
-    EXPECT_TRUE (stands ("Studio") && stands ("Guest")) << "He would be let in again.";
+    EXPECT_TRUE (stands ("Studio") && stands ("Guest")) << "The guest would be accepted again.";
     import ("");
     EXPECT_TRUE (stands ("Studio"));
     EXPECT_TRUE (waitFor ([&] { return ! stands ("Guest"); }));
     EXPECT_FALSE (hub.getServer().isRemembered (findOrExpectPeer ("Guest")));
 }
 
-TEST_F (SettingsOfARunningHub, keepEverybodyOutWhenThePasswordIsUnreadable)
+TEST_F (SettingsOfARunningHub, acceptNoPeerWhenThePasswordIsUnreadable)
 {
     LogCapture log;
     hub.loadSettingsElement (

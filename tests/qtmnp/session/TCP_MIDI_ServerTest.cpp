@@ -72,7 +72,7 @@ TEST (TCP_MIDI_Server, AcceptedClientPlaysBothWays)
     EXPECT_EQ (server.port->getMidiReceiver(), nullptr);
 }
 
-TEST (TCP_MIDI_Server, IsEstablishedOnceWhoeverAccepts)
+TEST (TCP_MIDI_Server, IsEstablishedOnceHoweverManyThreadsAccept)
 {
     TestServer server;
     server.start (0);

@@ -182,7 +182,7 @@ TEST (TCP_MIDI_Transceiver, LongRunsArriveWholeAmongOthers)
     EXPECT_EQ (checker->faults, 0);
 }
 
-TEST (TCP_MIDI_Transceiver, PeerThatStopsReadingHoldsNobodyUp)
+TEST (TCP_MIDI_Transceiver, PeerThatStopsReadingBlocksNoSender)
 {
     OpenServer server;
     server.start (0);

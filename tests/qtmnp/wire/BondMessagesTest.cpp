@@ -39,7 +39,7 @@ TEST (BondMessages, areReadAsWhatTheyAre)
     }
 }
 
-TEST (BondMessages, anAnswerSaysWhoHasAsked)
+TEST (BondMessages, anAnswerContainsTheAddressOfTheAsker)
 {
     const Tarv::BNetAddress asker (uint32_t{ 0x0A420003 }, 37000);
     for (const auto& seen : { asker, asker.toMappedIPv6() })

@@ -112,8 +112,8 @@ TEST (SilenceWatchTest, catchesUpAfterTheFirstSilence)
                                       if (isThere)
                                           answer();
                                   },
-                                  [] {}, [] { FAIL() << "He plays again already."; }, [&] { ++silences; },
-                                  [&] { return hasAnswered; } });
+                                  [] {}, [] { FAIL() << "The peer plays again already."; },
+                                  [&] { ++silences; }, [&] { return hasAnswered; } });
     answer = [&]
     {
         hasAnswered = true;

@@ -101,11 +101,11 @@ TEST (InvitationRulesTest, invitationsToASession)
     {
         const RtpMidiStanding own{ state, token, ssrc, 0, "Studio" };
         EXPECT_EQ (judgeInvitation (own, { token + 1, ssrc + 1, "studio" }, false, true).action, beginAnother)
-            << "Whoever was judged went by another name.";
+            << "The newcomer was judged by another name.";
         const bool isLetIn = state == WaitingForDataInvitation || state == SessionEstablished;
         EXPECT_EQ (judgeInvitation (own, { token + 1, ssrc, "Vault" }, false, true).action,
                    isLetIn ? acceptAnew : beginAnother)
-            << "Only the peer has the number of his session.";
+            << "Only the peer has the number of its session.";
     }
 }
 

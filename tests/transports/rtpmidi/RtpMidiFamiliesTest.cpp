@@ -158,7 +158,7 @@ TEST_F (RtpMidiFamiliesTest, asksNoFamilyThatHasGone)
 
 // While the family restarts, all its peers are expected back. If a peer doesn't come back, it must not keep
 // the port that it had over another protocol.
-TEST_F (RtpMidiFamiliesTest, expectsNobodyForEver)
+TEST_F (RtpMidiFamiliesTest, expectsNoPeerForEver)
 {
     auto& virtualPorts = *ZMIDIFactory::instance();
     FakeNetFamily others;

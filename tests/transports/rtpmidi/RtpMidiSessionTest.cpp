@@ -53,7 +53,7 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
     EXPECT_EQ (client.getState(), Idle);
     EXPECT_FALSE (client.isWanted());
     EXPECT_FALSE (session.present);
-    EXPECT_TRUE (session.isWanted()) << "his program may just have ended, and songs have his port";
+    EXPECT_TRUE (session.isWanted()) << "its program may just have ended, and songs have its port";
 
     hosts.setAutoAccept (session.getPeerKey(), true);
     session.endByUser();
@@ -62,7 +62,7 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
 
 // Only the peers that left last stay wanted. Otherwise, phones that were here once would fill the list of
 // ports, and finally the family.
-TEST_F (RtpMidiSessionTest, expectsThoseWhoLeftLast)
+TEST_F (RtpMidiSessionTest, expectsThePeersThatLeftLast)
 {
     hosts.setAllowAllConnections (true);
     const auto say = [this] (RtpMidiPacket::Command command, uint32_t phone, bool onDataPort)
@@ -425,7 +425,7 @@ TEST_F (RtpMidiSessionTest, notesEndThoughDatagramsGetLost)
 }
 
 // A third computer knows all numbers and names of the session.
-TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
+TEST_F (RtpMidiSessionTest, strangersDisturbNoSession)
 {
     RtpMidiSessionCommand known;
     wire.watch = [&] (const BNetAddress&, MemoryWire::Bytes bytes)
@@ -492,7 +492,7 @@ TEST_F (RtpMidiSessionTest, strangersDisturbNobody)
 
 // For example, the peer invites over IPv4 and over IPv6. The answers may arrive in another order than the
 // invitations.
-TEST_F (RtpMidiSessionTest, whoInvitesAlongTwoWaysGoesOnByEither)
+TEST_F (RtpMidiSessionTest, aPeerThatInvitesFromTwoAddressesGoesOnFromEither)
 {
     const BNetAddress ways[] = { { 0x0A000063, 7000 }, { 0x0A000064, 7000 } };
     NetMIDIDeviceIdentity desk, local;

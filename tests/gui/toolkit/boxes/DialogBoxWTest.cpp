@@ -172,7 +172,7 @@ TEST (DialogBoxW, answersItsCallback)
                  ElementsAre ("information 3", "confirmed 1 ticked", "choice 9", "password cook 3"));
 }
 
-TEST (DialogBoxW, blocksWhoeverWaits)
+TEST (DialogBoxW, blocksTheCallerUntilTheUserAnswers)
 {
     // The message thread waits, and goes on with its other work.
     bool ticked = false;
@@ -259,7 +259,7 @@ TEST (DialogBoxW, asksOneQuestionAfterTheOther)
     EXPECT_EQ (notes.answers.size(), 3u);
 }
 
-TEST (DialogBoxW, answersNobodyWhoHasGone)
+TEST (DialogBoxW, callsNoListenerThatWasDeleted)
 {
     auto notes = std::make_unique<Notes>();
     DialogBoxW::showInformation ("open", notes.get());
