@@ -28,22 +28,23 @@ TEST (UsbSerial, notesEndWhenTheInstrumentIsBack)
     const auto play = [&] (const std::string& bytes)
     {
         MIDIMessage message (bytes.data(), static_cast<int> (bytes.size()));
-        EXPECT_TRUE (manager.sendToAlias (alias, message));
+        return manager.sendToAlias (alias, message);
     };
 
     for (int i = 0; i < 6; ++i)
     {
         SCOPED_TRACE (i);
         ASSERT_TRUE (waitFor ([&] { return port.getState() == DeviceState::outputOpen; }));
-        play (noteOn);
+        // The manager may still refuse a note just after the port has opened.
+        ASSERT_TRUE (waitFor ([&] { return play (noteOn); }));
         std::string heard; // may begin with data that the instrument hadn't read yet
         for (auto next = noteOn; ! next.empty() && ! heard.ends_with (noteOn); heard += next)
             next = instrument.receive (1);
         EXPECT_TRUE (heard.ends_with (i == 0 ? noteOn : noteOff + noteOn));
 
         if (i % 2 == 0)
-            play ("\xF0" + std::string (200000, '\x01') + "\xF7");
-        play (noteOff);
+            EXPECT_TRUE (play ("\xF0" + std::string (200000, '\x01') + "\xF7"));
+        EXPECT_TRUE (play (noteOff));
         instrument.unplug();
         ASSERT_TRUE (waitFor ([&] { return port.getState() != DeviceState::outputOpen; }));
         instrument.plugIn();
