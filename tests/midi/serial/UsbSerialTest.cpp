@@ -35,7 +35,7 @@ TEST (UsbSerial, notesEndWhenTheInstrumentIsBack)
     {
         SCOPED_TRACE (i);
         ASSERT_TRUE (waitFor ([&] { return port.getState() == DeviceState::outputOpen; }));
-        // The manager may still refuse a note just after the port has opened.
+        // If another thread opens the port, the port is open a moment before the manager sends to it.
         ASSERT_TRUE (waitFor ([&] { return play (noteOn); }));
         std::string heard; // may begin with data that the instrument hadn't read yet
         for (auto next = noteOn; ! next.empty() && ! heard.ends_with (noteOn); heard += next)
