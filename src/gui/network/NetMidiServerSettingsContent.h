@@ -13,9 +13,9 @@
 #include <memory>
 #include <vector>
 
-// The page "Network Settings": who may connect to this computer, and what discovery finds and shows. The
-// switches for discovery and the preferred protocol take effect at once. Text fields take effect when the
-// user has finished them, and everything else when the page closes.
+// The page "Network Settings": which devices may connect to this computer, and what discovery finds and
+// shows. The switches for discovery and the preferred protocol take effect at once. Text fields take effect
+// when the user has finished them, and everything else when the page closes.
 class NetMidiServerSettingsContent : public ScrollableSubWindowContentPanel
 {
 public:

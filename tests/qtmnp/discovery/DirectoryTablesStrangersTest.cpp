@@ -77,7 +77,7 @@ TEST (DirectoryTablesStrangers, NoStrangerTakesThePlaceOfAPeer)
     EXPECT_FALSE (net.runUntil (60, isElsewhere));
     EXPECT_EQ (hub.peers(), home);
 
-    // While the peer is absent, nothing shows who is right. Then the peer is back at its address.
+    // While the peer is absent, nothing shows which of the two it is. Then the peer is back at its address.
     studio.isReachable = false;
     const auto left = net.now;
     EXPECT_TRUE (net.runUntil (20, isElsewhere));

@@ -218,7 +218,7 @@ TEST_F (TheManagersDirectory, RecognisesARenamedPeerOnceItsOldNameIsGone)
     EXPECT_TRUE (directory.getRemoteIdentities().front().peer == friendly);
 }
 
-// The friend is connected over another protocol, which has found out who it is.
+// The friend is connected over another protocol, which has identified it.
 TEST_F (TheManagersDirectory, KnowsAFriendWithANewNameAndAddressOnceItPlaysThere)
 {
     const Tarv::BNetAddress formerPlace ("10.66.0.2", 37000);
