@@ -146,7 +146,7 @@ public:
     void stop();
     void restartDiscovery();
 
-    // Called by the factory.
+    // For the factory.
     void updateTranslation();
     void handlePortEvents();
     void handleMessage (MIDIAlias* source, std::span<const uint8_t> message);

@@ -9,7 +9,7 @@ using Tarv::BString;
 using Tr::NetMidiManagerImpl;
 
 // A server asks only once for each password. So its request is kept until the user has answered the earlier
-// ones.
+// requests.
 void BContentPanel::passwordRequested (const Tr::NetMidiIdentity& server, bool previousWasWrong)
 {
     updateTrayStateSoon();

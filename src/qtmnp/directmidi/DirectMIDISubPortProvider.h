@@ -20,7 +20,7 @@ class MidiDeviceBridge;
 // Offers the MIDI ports of this computer to peers, and opens those that a peer requests. A peer sees neither
 // its own ports nor the virtual ports of other peers. It can open only what it sees.
 //
-// Thread-safe. Peers are served on the threads of their sessions.
+// Thread-safe.
 class DirectMIDISubPortProvider : public Tarv::AutoDelete,
                                   private MidiDeviceListListener,
                                   private TCP_MIDI_Transceiver::Listener,

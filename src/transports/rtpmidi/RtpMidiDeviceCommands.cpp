@@ -73,7 +73,6 @@ void RtpMidiDevice::sendBye()
     send (packet, false);
 }
 
-// A rejected stranger leaves no SSRC in the settings.
 void RtpMidiDevice::sendNo (const BNetAddress& to, uint32_t invitationToken, bool onDataPort)
 {
     RtpMidiPacket packet;
