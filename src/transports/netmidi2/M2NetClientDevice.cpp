@@ -186,7 +186,7 @@ void M2NetClientDevice::inviteAgain()
     }
 }
 
-//--- Own identity
+//--- Credentials
 
 bool M2NetClientDevice::sendPasswordAuthentication (const BString& secret)
 {
