@@ -224,7 +224,7 @@ bool NetMIDIDeviceBase::disconnectAndForget (uint32_t reason, const BString& mes
 
 void NetMIDIDeviceBase::endByUser()
 {
-    endSentNotes(); // before the goodbye, because the peer may not end them by itself
+    endSentNotes();
     peerPort.dismissPorts (getPortName (true), getPortName (false));
     if (isConnected() || isConnecting() || isAwaitingAcceptance())
         disconnectAndForget (isConnected() ? userDisconnected : refused, {});

@@ -148,6 +148,7 @@ void NetMIDIFactoryBase::stop()
     }
     for (const auto& device : getDevices())
     {
+        device->endSentNotes();
         device->disconnect (false, NetMIDIDeviceBase::powerDown, {});
         device->reportPresence (false);
         device->updateExposure();
@@ -200,7 +201,10 @@ void NetMIDIFactoryBase::masterShutdown()
     }
     for (const auto& device : getDevices())
         if (device->isConnecting() || device->isConnected())
+        {
+            device->endSentNotes();
             device->disconnect (false, NetMIDIDeviceBase::powerDown, {});
+        }
 }
 
 // --- Changes ------------------------------------------------------------------------------------------

@@ -86,6 +86,7 @@ void SessionHost::stop (uint32_t reason)
     for (const auto& session : sessions)
         if (! session->deleted)
         {
+            session->endSentNotes();
             session->disconnect (false, reason, {});
             if (reason < NetMIDIDeviceBase::thresholdPending)
                 session->setWanted (false);
