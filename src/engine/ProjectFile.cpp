@@ -2,6 +2,7 @@
 
 #include "engine/EngineTexts.h"
 #include "foundation/BIniFile.h"
+#include "foundation/ErrorMessageCallback.h"
 #include "foundation/Files.h"
 #include "foundation/Paths.h"
 #include "foundation/crypto/BSHA.h"

@@ -1,5 +1,7 @@
 #include "transports/netmidi2/UmpSendQueue.h"
 
+#include "midi2/UmpFormat.h"
+
 #include <algorithm>
 #include <utility>
 
