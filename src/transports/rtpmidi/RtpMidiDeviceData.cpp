@@ -198,6 +198,7 @@ void RtpMidiDevice::recover (const RtpMidiContent& content, int gap, uint16_t ex
 {
     const bool mayMiss = mayMissEnds (content, gap);
     dropUnfinished();
+    peerRepeats.missed();
     const bool hasJournal = ! content.journal.empty();
     auto ended = hasJournal ? readRtpMidiJournal (content.journal) : std::nullopt;
     if (ended)
