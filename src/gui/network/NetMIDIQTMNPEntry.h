@@ -27,7 +27,7 @@ public:
     void setLastEnd (const Tarv::BString& text);
 
     // Whether the peer is present or being connected.
-    bool isPresent() const;
+    bool showsDevice() const;
 
     Tarv::BString getDisplayName() const override { return info.identity.knownName(); }
 

@@ -76,7 +76,7 @@ private:
 std::vector<uint8_t> BondHello::write() const
 {
     auto payload = begin (hello);
-    put (payload, sign);
+    put (payload, bondId);
     put (payload, number);
     return payload;
 }
@@ -85,7 +85,7 @@ std::optional<BondHello> BondHello::read (Bytes payload)
 {
     BondHello message;
     Reader reader (payload, hello);
-    reader.take (message.sign);
+    reader.take (message.bondId);
     reader.take (message.number);
     return reader.finish (message);
 }

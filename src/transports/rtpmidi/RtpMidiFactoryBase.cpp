@@ -129,7 +129,7 @@ static bool isAnyConnected()
 void RtpMidiFactoryBase::showIncomingConnectionAlert()
 {
     constexpr auto id = "rtp-midi-unreliable-warning";
-    static std::atomic<bool> recordProof{ false };
+    static std::atomic<bool> wasShown{ false };
 
     SessionFamily::showIncomingConnectionAlert();
     if (! isAnyConnected())
@@ -138,7 +138,7 @@ void RtpMidiFactoryBase::showIncomingConnectionAlert()
             alerts->remove (id);
         return;
     }
-    if (recordProof.exchange (true))
+    if (wasShown.exchange (true))
         return;
     Tarv::Alert alert (id);
     alert.title = "RTP-MIDI Warning";
