@@ -2,12 +2,14 @@
 
 #include "foundation/BIniFile.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <string>
+#include <thread>
 
 using Tarv::BIniFile;
 using Tarv::BString;
@@ -95,4 +97,43 @@ TEST (ProjectFile, mustHoldSomething)
     }
     EXPECT_TRUE (Tr::hasPresets (load ("[A]\na=1\n[Preset.Solo]\nb=2\n")));
     EXPECT_FALSE (Tr::hasPresets (load ("[A]\nPreset.=1\n")));
+}
+
+// The file is always on the drive, so it never counts as deleted.
+TEST (ProjectFile, isAwayWhileItsDriveComesOrGoes)
+{
+    const auto drive = folder / "drive", unplugged = folder / "unplugged";
+    std::filesystem::create_directory (drive);
+    std::ofstream (drive / "song.tksp") << "[A]\na=1\n";
+
+    constexpr int turns = 400; // each one plugs the drive in or out
+    std::atomic<int> begun{ 0 }, done{ 0 };
+    std::thread user (
+        [&]
+        {
+            for (int turn = 1; turn <= turns; ++turn)
+            {
+                while (begun < turn)
+                    std::this_thread::yield();
+                for (std::atomic<int> pause{ turn * 37 % 4000 }; pause > 0; --pause)
+                    ;
+                const bool isOut = turn % 2 == 0;
+                std::filesystem::rename (isOut ? unplugged : drive, isOut ? drive : unplugged);
+                done = turn;
+            }
+        });
+    int deleted = 0;
+    for (int turn = 1; turn <= turns; ++turn)
+    {
+        begun = turn;
+        BIniFile file;
+        BString error;
+        bool isAway = false;
+        if (! Tr::readProjectFile ((drive / "song.tksp").c_str(), file, error, &isAway) && ! isAway)
+            ++deleted;
+        while (done < turn)
+            std::this_thread::yield();
+    }
+    user.join();
+    EXPECT_EQ (deleted, 0);
 }
