@@ -115,7 +115,7 @@ void M2NetDevice::handleRetransmitRequest (const M2NetPacketR& command)
     std::optional<uint16_t> missing;
     {
         const Lock hold (dataLock);
-        missing = sendQueue.retransmit (command.data16(), command.getNumber16 (0));
+        missing = sendQueue.retransmit (command.data16(), command.getNumber16 (0), factory->now());
     }
     if (! missing)
         return;

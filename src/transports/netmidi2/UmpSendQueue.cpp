@@ -20,6 +20,11 @@ constexpr int emptyTick = 1, repeatTicks[] = { 10, 25, 45, 75 }, lastTick = 100;
 // a second, a peer may notice only this late that it has missed a note.
 constexpr int oldAfter = 38;
 
+// In bytes per ms. After an answer, requests are ignored for as long as a network of this speed takes to
+// carry it. Peers ask every 50 ms. So on a slow network, long answers would otherwise follow each other long
+// before they can arrive, and nothing else would get through.
+constexpr int answerSpeed = 4000;
+
 } // namespace
 
 void UmpSendQueue::open()
@@ -31,6 +36,7 @@ void UmpSendQueue::open()
     const auto hasHeld = std::exchange (state, State::open) == State::held && pendingBytes > 0;
     next = kept = 0;
     ticks = lastNew = 0;
+    answerEnd = 0;
     if (hasHeld)
         flush (true);
     else
@@ -170,9 +176,9 @@ void UmpSendQueue::leaveOutOldNotes (uint16_t first)
     }
 }
 
-std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count)
+std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count, int64_t now)
 {
-    if (state != State::open)
+    if (state != State::open || now < answerEnd)
         return std::nullopt;
 
     const auto age = static_cast<uint16_t> (next - first); // from 1 on; huge if the command was never sent
@@ -183,15 +189,21 @@ std::optional<uint16_t> UmpSendQueue::retransmit (uint16_t first, uint16_t count
         auto number = isKept ? first : static_cast<uint16_t> (next - kept);
         leaveOutOldNotes (number);
         M2NetPacketW packet;
+        int64_t size = 0;
         for (auto left = static_cast<int16_t> (end - number); left > 0; --left, ++number)
-            if (const auto command = ring[number % ringSize].whole(); ! packet.addWhole (command))
+        {
+            const auto command = ring[number % ringSize].whole();
+            size += std::ssize (command);
+            if (! packet.addWhole (command))
             {
                 send (packet);
                 packet = {};
                 packet.addWhole (command);
             }
+        }
         if (packet.hasCommand())
             send (packet);
+        answerEnd = now + size / answerSpeed;
     }
     return isKept ? std::nullopt : std::optional (first);
 }
