@@ -103,6 +103,11 @@ void guardKeyboard()
     if (std::exchange (isGuarded, true))
         return;
 
+    // Otherwise the X server would report a release before each repetition of a held key. JUCE takes some of
+    // these for real ones.
+    if (auto* const display = juce::XWindowSystem::getInstance()->getDisplay())
+        XkbSetDetectableAutoRepeat (display, True, nullptr);
+
     // JUCE calls the X server only through this table of functions. So they can be replaced once JUCE has
     // filled the table.
     using Calls = juce::X11Symbols;
