@@ -25,4 +25,8 @@ public:
 // Whether the user works in another program, or in none. Always false without a window manager.
 bool isUserElsewhere();
 
+// Whether the key with this code of JUCE is down. For the return key, also whether the Enter key of the
+// numeric keypad is down, because JUCE reports both with the same code.
+bool isHeld (int keyCode);
+
 } // namespace platform
