@@ -28,6 +28,8 @@ public:
         received.add (std::string ("OSC ") + Tarv::BString::hexDump (bytes, length).c_str());
     }
 
+    void endNotes() override { received.add ("end notes"); }
+
     void catchUp() override { received.add ("catch up"); }
 
     support::EventQueue received;

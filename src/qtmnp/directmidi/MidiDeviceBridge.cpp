@@ -309,6 +309,17 @@ void MidiDeviceBridge::subPortData (QTMNP_SubPort&, const uint8_t* bytes, int le
         fromPeer->inject (message);
 }
 
+void MidiDeviceBridge::subPortEndsNotes()
+{
+    const auto self = weak_from_this().lock();
+    auto* entry = out.entry.load();
+    auto* manager = MidiManager::getExisting();
+    if (self == nullptr || entry == nullptr || manager == nullptr)
+        return;
+    fromPeer->endNotes();
+    manager->endNotes (*entry, this);
+}
+
 void MidiDeviceBridge::subPortCatchesUp()
 {
     if (const auto self = weak_from_this().lock())

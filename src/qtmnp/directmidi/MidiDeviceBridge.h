@@ -91,6 +91,7 @@ private:
     int priority() const override { return 4; }
 
     void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) override;
+    void subPortEndsNotes() override;
     void subPortCatchesUp() override;
     void portOpened (int index, bool isInput) override;
     void portClosed (int index, bool isInput) override;

@@ -74,6 +74,8 @@ private:
     void detach (QTMNP_SubPort&) override;
     void subPortData (QTMNP_SubPort&, const uint8_t* bytes, int length) override;
 
+    void subPortEndsNotes() override { endNotes(); }
+
     void subPortCatchesUp() override { catchUp(); }
 };
 

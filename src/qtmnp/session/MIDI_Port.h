@@ -20,6 +20,9 @@ public:
     virtual void sendMidi (const uint8_t* bytes, int length) = 0;
     virtual void sendOsc (const uint8_t* bytes, int length) = 0;
 
+    // Called when the peer has been silent for some seconds. Ends the notes that it holds.
+    virtual void endNotes() {}
+
     // Called before the delivery of data that the peer has played while the network was interrupted.
     virtual void catchUp() {}
 

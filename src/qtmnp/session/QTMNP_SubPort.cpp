@@ -248,7 +248,7 @@ void QTMNP_SubPort::receive (qtmnp::Bytes midi)
 
 void QTMNP_SubPort::endNotes()
 {
-    incomingMidi.endNotes ([this] (const uint8_t* message, int length) { deliver (message, length); });
+    messageListeners.callNewestFirst ([] (MessageListener& listener) { listener.subPortEndsNotes(); });
 }
 
 void QTMNP_SubPort::catchUp()

@@ -7,7 +7,6 @@
 #include "netmidi/TakeoverCheck.h"
 #include "platform/lock.h"
 #include "qtmnp/session/MIDI_Port.h"
-#include "qtmnp/session/PlayedBytes.h"
 #include "qtmnp/session/SessionSubPorts.h"
 #include "qtmnp/session/qThread.h"
 #include "qtmnp/wire/MessageTypes.h"
@@ -208,7 +207,7 @@ protected:
     {
         using PacketStream::PacketStream;
         Heartbeat heartbeat;
-        PlayedBytes midi;
+        Tr::ByteParser midi{ Tr::ByteParser::packets };
         std::optional<double> lastCapsRequest;
         std::atomic<bool> hasSlept{ false };
 
@@ -300,7 +299,7 @@ private:
     bool noticeStandstill (Connection&);
     bool receivePacket (Connection&);
     bool checkHeartbeat (Connection&);
-    void endNotes (Connection&);
+    void endNotesOfPeer();
     void catchUpWithPeer();
 
     void reportEnd (const End&);

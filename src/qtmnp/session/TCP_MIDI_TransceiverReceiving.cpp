@@ -101,7 +101,7 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
             case Heartbeat::Action::none:
                 break;
             case Heartbeat::Action::endNotes:
-                endNotes (current);
+                endNotesOfPeer();
                 [[fallthrough]];
             case Heartbeat::Action::ask:
                 sendPacket (QTMNP_MT_CapsRequest);
@@ -125,9 +125,10 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
 }
 
 // Held notes end before the session does.
-void TCP_MIDI_Transceiver::endNotes (Connection& current)
+void TCP_MIDI_Transceiver::endNotesOfPeer()
 {
-    current.midi.endNotes ([this] (const uint8_t* message, int size) { forwardMidi (message, size); });
+    if (const auto receiver = getMidiReceiver())
+        receiver->endNotes();
     endNotesOfSubPorts();
 }
 

@@ -336,6 +336,34 @@ TEST_F (IncomingPeers, areKnownByTheirHostsInOlderLists)
     EXPECT_FALSE (hub.isInAcceptList (namesake)) << "A peer that is no longer rejected isn't accepted yet.";
 }
 
+// A control surface sends its faders as pitch wheels, and the touch of any fader as a note of the first one's
+// channel. Its network fails twice while the user moves the first fader.
+TEST_F (IncomingPeers, leaveTheirFadersWhereTheyAre)
+{
+    VirtualPortRecorder out;
+    stopClock();
+    auto surface = enter ("Surface");
+    surface.send (QTMNP_MT_MIDI, fromHex ("E1 00 30 E2 00 00"));
+    for (int failure = 0; failure < 2; ++failure)
+    {
+        surface.send (QTMNP_MT_MIDI, fromHex ("E0 00 70 90 68 7F"));
+        out.played.takeUntil ("Surface Virtual Out 90 68 7F");
+        for (int i = 0; i < 3; ++i)
+        {
+            now = now + 3;
+            surface.waitFor (QTMNP_MT_CapsRequest);
+        }
+        EXPECT_EQ (out.played.next(), "Surface Virtual Out 80 68 40");
+        surface.close();
+        heard.events.takeUntil ("state Surface pending");
+        surface = knock ("Surface");
+        EXPECT_EQ (surface.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
+        EXPECT_TRUE (waitUntilReady ("Surface"));
+    }
+    surface.send (QTMNP_MT_MIDI, fromHex ("B0 01 01"));
+    EXPECT_EQ (out.played.next(), "Surface Virtual Out B0 01 01");
+}
+
 // A peer opens a new session while its old one is still established, but silent.
 TEST_F (IncomingPeers, takeTheirPlaceAgain)
 {

@@ -72,6 +72,8 @@ private:
     {
         add ("data to", subPort, std::string (": ") + Tarv::BString::hexDump (bytes, length, 8).c_str());
     }
+
+    void subPortEndsNotes() override { events.add ("end notes"); }
 };
 
 // Connects a client, and waits until its session is established.
@@ -244,7 +246,7 @@ TEST (SessionSubPorts, EndTheNotesOfASilentPeer)
         clock.now = clock.now + 3;
         peer.waitFor (QTMNP_MT_CapsRequest);
     }
-    EXPECT_EQ (recorder.events.next(), "data to Keys: 80 3C 40");
+    EXPECT_EQ (recorder.events.next(), "end notes");
     EXPECT_TRUE (server.session()->getStatus().established);
 }
 

@@ -65,7 +65,7 @@ TEST (TCP_MIDI_Transceiver, DropsAPeerThatFallsSilent)
     EXPECT_GE (pings, Heartbeat::maxFailedQuestions);
     EXPECT_LT (pings, 10);
     server.events.takeUntil ("session with Silent ended: stale connection");
-    EXPECT_EQ (server.port->received.next(), "MIDI 80 3C 40");
+    EXPECT_EQ (server.port->received.next(), "end notes");
 
     // The network breaks in the middle of a packet. This silence is noticed as soon as one between two
     // packets.
