@@ -1,6 +1,7 @@
 #include "netmidi/NetMIDIPorts.h"
 
 #include "foundation/BStringList.h"
+#include "midi/ports/HeldNotes.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 
@@ -90,7 +91,9 @@ template class NetMIDIPort<MidiOutputBase>;
 bool NetMIDIOutput::send (const MIDIMessage& message)
 {
     const auto device = isOpen() ? getDevice() : nullptr;
-    return device != nullptr && device->sendMIDI (message);
+    return device != nullptr
+           && (! device->takesOnlyEnds || HeldNotes::isEnding (message.data, message.length))
+           && device->sendMIDI (message);
 }
 
 } // namespace Tr
