@@ -228,7 +228,8 @@ bool M2NetHostDevice::isProved (Credentials kind, const M2NetPacketR& command,
     {
         const Lock hold (lock);
         nonce = cryptoNonce;
-        previous = previousNonce;
+        if (nonce) // otherwise the previous one belongs to an earlier attempt
+            previous = previousNonce;
     }
     const auto& authentication = hosts().authentication;
     if (kind == password)
