@@ -151,7 +151,7 @@ private:
 
     // PeerPortKeeperStorage.cpp
     void takeStored();
-    void restore (const Group&, bool isWanted);
+    void restore (const Group&);
     void checkGuess (const Group&, Port&);
     void publish();
     StoredPeerPorts makeTable() const;
