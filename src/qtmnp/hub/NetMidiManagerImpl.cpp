@@ -29,8 +29,8 @@ NetMidiManagerImpl* NetMidiManagerImpl::getExisting()
 }
 
 NetMidiManagerImpl::NetMidiManagerImpl() :
+    questions (server, clients),
     directoryChangeTimer (this, 5, false, "NetMidiManager.directoryChange"),
-    alertTimer (this, 200, false, "NetMIDICheckAlerts"),
     portTimer (this, 2000, false, "NetMidiManager.port"),
     server (*this),
     directory (*this)
@@ -41,7 +41,7 @@ NetMidiManagerImpl::NetMidiManagerImpl() :
     MidiManager::registerInitializer (this);
     KsMasterBase::addMasterListener (this);
     Tarv::BHostName::getInstance()->addListener (this);
-    Tarv::Alerts::getInstance()->addListener (this);
+    questions.start();
     Tarv::AppEvents::getInstance()->addListener (this);
 }
 
@@ -53,8 +53,7 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
     MidiManager::removeInitializer (this);
     if (auto* hostName = Tarv::BHostName::getExisting())
         hostName->removeListener (this);
-    if (auto* alerts = Tarv::Alerts::getExisting())
-        alerts->removeListener (this);
+    questions.ignoreAnswers();
     if (auto* events = Tarv::AppEvents::getExisting())
         events->removeListener (this);
 
@@ -65,8 +64,9 @@ NetMidiManagerImpl::~NetMidiManagerImpl()
 
     for (const auto& device : devices.getAll (false))
         device->peerPort.end();
-    for (auto* timer : { &directoryChangeTimer, &alertTimer, &portTimer })
-        timer->stopAndWait();
+    directoryChangeTimer.stopAndWait();
+    questions.stop();
+    portTimer.stopAndWait();
     leaveManager();
 }
 
@@ -104,6 +104,13 @@ void NetMidiManagerImpl::resumed (Tarv::AppEvents*)
     visitSessions ([] (TCP_MIDI_Transceiver& session) { session.askPeer (true); });
 }
 
+// Further changes don't postpone the notice, because strangers can cause them without end.
+void NetMidiManagerImpl::directoryChanged()
+{
+    if (! isDirectoryChangeDue.exchange (true))
+        directoryChangeTimer.start();
+}
+
 void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
 {
     if (timer == &portTimer)
@@ -118,16 +125,11 @@ void NetMidiManagerImpl::onTimer (Tarv::BTimer* timer)
         else
             portTimer.start();
     }
-    else if (timer == &directoryChangeTimer)
+    else
     {
         isDirectoryChangeDue = false;
         directoryListeners.callOldestFirst ([] (NetMidiDirectoryListener& told)
                                             { told.onDirectoryChanged(); });
-    }
-    else
-    {
-        isAlertDue = false;
-        refreshAlerts();
     }
 }
 
