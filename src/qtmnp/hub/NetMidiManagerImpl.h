@@ -281,7 +281,6 @@ private:
     // Connects to a peer without a new request by the user. Unlike `connect`, this doesn't accept another
     // computer that answers in the peer's place.
     bool keepConnected (const PeerKey&, bool deferred);
-    PeerKey findServerToConnect (const Tarv::BString& name) const;
     void forgetOthers (const std::vector<PeerKey>& named);
     std::vector<NetMidiIdentity> getConnectedIdentities() const;
 

@@ -1,0 +1,74 @@
+#include "qtmnp/hub/NetMidiSearch.h"
+
+#include "foundation/net/BNetAddressLookup.h"
+#include "netmidi/NetMIDIFactoryBase.h"
+#include "qtmnp/discovery/NetMidiDirectory.h"
+
+#include <algorithm>
+
+namespace Tr
+{
+
+using Tarv::BString;
+
+// Finds a peer that is present over another protocol, because its server may appear soon. A stranger that
+// only waits to be accepted isn't present.
+static PeerKey findOtherwisePresent (const BString& name)
+{
+    PeerKey found;
+    NetMIDIFactoryBase::families().callOldestFirst (
+        [&] (const NetMIDIFactoryBase& family)
+        {
+            for (const auto& device : family.getDevices())
+                if (! found && device->present && ! device->deleted
+                    && device->getPeerKey().uniqueName().equals (name, true))
+                    found = device->getPeerKey();
+        });
+    return found;
+}
+
+// Part of a name isn't enough, because the peer that is meant may not be present yet. If a friend is known by
+// this name and is absent, a device that merely uses the same name isn't meant.
+PeerKey findServerToConnect (const NetMidiDirectory& directory, const BString& name)
+{
+    const auto peers = directory.getRemoteIdentities();
+    for (const auto& peer : peers)
+        if (peer.peer.uniqueName().trim().equals (name, true))
+            return peer.peer;
+    if (const auto place = Tarv::parseAddress (name); place.hasAddress())
+    {
+        const auto found = std::find_if (
+            peers.begin(), peers.end(), [&] (const auto& peer) { return peer.address.sameEndpoint (place); });
+        return found == peers.end() ? PeerKey() : found->peer;
+    }
+    if (const auto expected = Peers::instance()->findExpected (name))
+        return expected;
+    const auto bearsName = [&] (const auto& peer) { return peer.name.equals (name, true); };
+    const auto present =
+        std::any_of (peers.begin(), peers.end(), bearsName) ? PeerKey() : findOtherwisePresent (name);
+    return present ? present : directory.findOrExpect (name);
+}
+
+std::optional<NetMidiIdentity> findToDisconnect (const std::vector<NetMidiIdentity>& known,
+                                                 const BString& name)
+{
+    std::vector<PeerKey> keys;
+    for (const auto& identity : known)
+        if (std::find (keys.begin(), keys.end(), identity.peer) == keys.end() && identity.peer)
+            keys.push_back (identity.peer);
+
+    auto peer = Peers::findByText (name, keys);
+    const auto renamed = std::find_if (keys.begin(), keys.end(),
+                                       [&] (const PeerKey& key)
+                                       { return Peers::instance()->getNewName (key).equals (name, true); });
+    if (! peer && renamed != keys.end())
+        peer = *renamed;
+
+    const auto meant = std::find_if (known.begin(), known.end(),
+                                     // An address without a peer has only its name.
+                                     [&] (const NetMidiIdentity& identity)
+                                     { return identity.peer == peer && (peer || identity.name == name); });
+    return meant == known.end() ? std::nullopt : std::optional (*meant);
+}
+
+} // namespace Tr
