@@ -101,6 +101,7 @@ void BContentPanel::postStart()
 void BContentPanel::prepareShutdown()
 {
     closing = true;
+    passwordPrompt.stop();
     trayIcon.setVisible (false);
     leaveLists();
 }
