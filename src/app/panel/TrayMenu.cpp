@@ -45,11 +45,6 @@ static void addPresets (BMenu& menu, const TrayMenuFacts& facts)
 
 using Names = std::vector<std::pair<BString, BString>>;
 
-BString nameOf (const Tr::NetMidiIdentity& peer)
-{
-    return peer.knownName();
-}
-
 static bool contains (const Names& names, const BString& text)
 {
     return std::any_of (names.begin(), names.end(), [&] (const auto& entry) { return entry.first == text; });
@@ -65,7 +60,7 @@ static void sort (Names& names)
 // If this computer waits for a peer's call and also calls it, the peer is listed only once.
 static void addToDisconnect (Names& names, const Row& row)
 {
-    const auto name = nameOf (row.identity);
+    const auto& name = row.identity.knownName();
     const auto add = [&] (const char* status) { names.emplace_back (name + status, name); };
     switch (row.state)
     {
@@ -93,7 +88,7 @@ static ConnectionNames collectNames (const TrayMenuOptions& options, const std::
     ConnectionNames names;
     for (const auto& row : rows)
     {
-        const auto name = nameOf (row.identity);
+        const auto& name = row.identity.knownName();
         if (options.showDisconnectMenu && row.state > Row::Available)
             addToDisconnect (names.toDisconnect, row);
         else if (options.showConnectMenu && row.canConnect())

@@ -59,9 +59,6 @@ void fillTrayMenu (Tr::BMenu& menu, const TrayMenuOptions& options, const TrayMe
 // Whether a preset with this name is shown in the menu.
 bool isMenuPreset (const Tarv::BString& name);
 
-// Returns the name by which users know the peer.
-Tarv::BString nameOf (const Tr::NetMidiIdentity& peer);
-
 // Returns the first number of the range in WindowCommand that `id` belongs to, or `id` itself if it belongs
 // to none.
 int commandOf (int id);
