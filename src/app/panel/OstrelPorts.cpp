@@ -1,4 +1,5 @@
-#include "app/panel/BContentPanel.h"
+#include "app/panel/OstrelPorts.h"
+
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/UserPorts.h"
@@ -35,7 +36,7 @@ static MIDIRoute* findRoute (const char* port)
     return nullptr;
 }
 
-void BContentPanel::updateOstrelPorts (BString& status, bool createWhenMissing)
+void updateOstrelPorts (BString& status, bool createWhenMissing)
 {
     const MIDIAliasManager::Update aliases;
     const MIDIRouter::Update routes;
