@@ -100,9 +100,9 @@ void BContentPanel::openPage (int id, const BString&)
             return KsMaster::getInstance()->executeCommand (words);
         }
         case WindowCommand::importSettings:
-            return importSettings();
+            return settingsTransfer.importSettings();
         case WindowCommand::exportSettings:
-            return exportSettings();
+            return settingsTransfer.exportSettings();
         case WindowCommand::toggleAutostart:
             return toggleAutostart();
         case WindowCommand::toggleDocumentation:

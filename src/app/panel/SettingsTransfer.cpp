@@ -1,9 +1,11 @@
+#include "app/panel/SettingsTransfer.h"
+
 #include "app/ProductLinks.h"
-#include "app/panel/BContentPanel.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BIniFile.h"
 #include "foundation/DateText.h"
+#include "foundation/ErrorMessageCallback.h"
 #include "foundation/juce/FileDialog.h"
 #include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
@@ -34,7 +36,7 @@ static void rememberFolder (const char* key, const juce::File& file)
     currentSettings().setString (key, Tarv::fromJuce (file.getParentDirectory().getFullPathName()));
 }
 
-void BContentPanel::importSettings()
+void SettingsTransfer::importSettings()
 {
     fileChooser = Tarv::openFileDialog (
         "Select a settings file", startFolder ({ importFolderKey, exportFolderKey }), filePattern,
@@ -51,20 +53,20 @@ void BContentPanel::importSettings()
 static void exportSettingsAs (const juce::File& typed)
 {
     if (typed.hasFileExtension (extension))
-        return BContentPanel::exportSettingsTo (typed);
+        return SettingsTransfer::exportSettingsTo (typed);
     const auto file = typed.getSiblingFile (typed.getFileName() + extension);
     if (! file.exists())
-        return BContentPanel::exportSettingsTo (file);
+        return SettingsTransfer::exportSettingsTo (file);
     DialogBoxW::confirmAsync ("There is already a file '" + file.getFileName()
                                   + "'.\nDo you want to replace it?",
                               [file] (bool confirmed, const DialogBoxW::ReturnInfo&)
                               {
                                   if (confirmed)
-                                      BContentPanel::exportSettingsTo (file);
+                                      SettingsTransfer::exportSettingsTo (file);
                               });
 }
 
-void BContentPanel::exportSettings()
+void SettingsTransfer::exportSettings()
 {
     const auto name = BString::format ("%s Settings %s%s", productName,
                                        Tarv::formatDate (std::time (nullptr)).c_str(), extension);
@@ -88,7 +90,7 @@ static void reportError (const char* what, const BString& path)
     DialogBoxW::showError (text);
 }
 
-void BContentPanel::importSettingsFrom (const juce::File& file)
+void SettingsTransfer::importSettingsFrom (const juce::File& file)
 {
     Tarv::BIniFile settings;
     settings.path = Tarv::fromJuce (file.getFullPathName());
@@ -99,7 +101,7 @@ void BContentPanel::importSettingsFrom (const juce::File& file)
 }
 
 // An existing file is replaced only when the new one is complete.
-void BContentPanel::exportSettingsTo (const juce::File& file)
+void SettingsTransfer::exportSettingsTo (const juce::File& file)
 {
     Tarv::BIniFile settings;
     settings.path = Tarv::fromJuce (file.getFullPathName());
