@@ -1,4 +1,3 @@
-#include "app/ActivePresetsPersistence.h"
 #include "app/panel/BContentPanel.h"
 #include "app/panel/NotificationSettings.h"
 #include "app/panel/WindowCommand.h"
@@ -12,7 +11,6 @@
 #include <algorithm>
 #include <string_view>
 
-using Tarv::ApplicationSettings;
 using Tarv::BString;
 using Tr::KsMaster;
 using Tr::NetMidiManagerImpl;
@@ -106,7 +104,7 @@ void BContentPanel::openPage (int id, const BString&)
         case WindowCommand::toggleAutostart:
             return toggleAutostart();
         case WindowCommand::toggleDocumentation:
-            return toggleDocumentation();
+            return ProjectMenu::toggleDocumentation();
         case WindowCommand::showWindow:
             return window.setShown (true);
         case WindowCommand::hideWindow:
@@ -120,7 +118,7 @@ void BContentPanel::openPage (int id, const BString&)
         case WindowCommand::settingsPage:
             return showWindowMenu();
         case WindowCommand::togglePreset:
-            return togglePreset (id - command);
+            return projectMenu.togglePreset (id - command);
         case WindowCommand::disconnectPeer:
             return disconnectPeer (id - command);
         case WindowCommand::disconnectAll:
@@ -139,54 +137,6 @@ void BContentPanel::openPage (int id, const BString&)
 void BContentPanel::toggleAutostart()
 {
     KsMaster::isAutostartEnabled() ? KsMaster::uninstallAutostart() : KsMaster::installAutostart();
-}
-
-// --- The open project ---------------------------------------------------------------------------------
-
-void BContentPanel::togglePreset (int index)
-{
-    if (index >= static_cast<int> (menuPresets.size()))
-        return;
-    const auto preset = menuPresets[static_cast<size_t> (index)];
-    const bool isActive = ! preset->isActive();
-    if (const auto file = KsMaster::getProjectFile(); ! file.isEmpty())
-        ApplicationSettings::getInstance()
-            ->getSection (ActivePresetsPersistence::sectionOf (file))
-            ->setBool (preset->name, isActive);
-    preset->setActive (isActive);
-}
-
-// The key of the list of projects whose documentation isn't offered.
-static constexpr const char* noDocumentationKey = "NoDocumentation";
-
-static std::vector<BString> readSilentProjects()
-{
-    Tarv::BStringList list;
-    ApplicationSettings::getInstance()->getSection ("Current")->getStringList (noDocumentationKey, list);
-    return { list.list.begin(), list.list.end() };
-}
-
-bool BContentPanel::isDocumentationOffered()
-{
-    const auto project = KsMaster::getProjectFile();
-    const auto silent = readSilentProjects();
-    return project.isEmpty()
-           || std::none_of (silent.begin(), silent.end(),
-                            [&] (const BString& file) { return file.equals (project, true); });
-}
-
-void BContentPanel::toggleDocumentation()
-{
-    const auto project = KsMaster::getProjectFile();
-    if (project.isEmpty())
-        return;
-    Tarv::BStringList list;
-    for (const auto& file : readSilentProjects())
-        if (! file.equals (project, true))
-            list.list.add (file);
-    if (isDocumentationOffered())
-        list.list.add (project);
-    ApplicationSettings::getInstance()->getSection ("Current")->setStringList (noDocumentationKey, list);
 }
 
 // --- Peers of the menu last built ---------------------------------------------------------------------

@@ -67,18 +67,18 @@ void BContentPanel::restorePlace()
 
 void BContentPanel::projectLoaded (const Tarv::BString&)
 {
-    refreshMenuPresets();
+    projectMenu.refresh();
     requestRefresh();
 }
 
 void BContentPanel::projectClosing()
 {
-    menuPresets.clear();
+    projectMenu.clear();
 }
 
 void BContentPanel::projectClosed()
 {
-    refreshMenuPresets();
+    projectMenu.refresh();
     requestRefresh();
 }
 

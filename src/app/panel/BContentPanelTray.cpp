@@ -139,8 +139,7 @@ TrayMenuFacts BContentPanel::getMenuFacts() const
     TrayMenuFacts facts;
     facts.title = windowName();
     facts.isWindowVisible = BWindow::mainWindow->isVisible() && ! BWindow::mainWindow->isMinimised();
-    for (const auto& preset : menuPresets)
-        facts.presets.emplace_back (preset->name, preset->isActive());
+    projectMenu.describe (facts);
 
     const bool needsConnections =
         options.showConnectMenu || options.showDisconnectMenu || options.showWebConfigMenu;
@@ -150,18 +149,6 @@ TrayMenuFacts BContentPanel::getMenuFacts() const
     for (const auto& notification : Notify::menu)
         facts.notifications.push_back (notification.isOn());
     facts.isAutostartOn = options.showAutoStartItem && KsMaster::isAutostartEnabled();
-    if (KsMaster::isProjectRunning())
-        facts.isDocumentationOn = isDocumentationOffered();
     facts.hasLogText = hasLogText();
     return facts;
-}
-
-void BContentPanel::refreshMenuPresets()
-{
-    menuPresets.clear();
-    if (const auto project = KsMaster::getInstance()->getProject();
-        project != nullptr && KsMaster::isProjectRunning())
-        for (const auto& preset : project->presets())
-            if (isMenuPreset (preset->name))
-                menuPresets.push_back (preset);
 }
