@@ -55,12 +55,6 @@ void BContentPanel::handleAsyncUpdate()
     BContentBase::handleAsyncUpdate();
 }
 
-void BContentPanel::onMessage (int level, const BString&)
-{
-    if (level == 1)
-        errorSeen = true;
-}
-
 void BContentPanel::runAlertAction (const BString& action)
 {
     const auto words = action.view();
