@@ -22,12 +22,20 @@ public:
     void setDualStack (bool);
 
     // Stores the value for every `open`, and applies it to an open socket.
-    using Option = std::optional<int> Impl::*;
-    void setOption (Option option, int systemName, int value);
+    template <typename Value>
+    void setOption (std::optional<Value> Impl::*option, bool (*set) (const platform::Socket&, Value),
+                    Value value)
+    {
+        const Lock hold (lock);
+        this->*option = value;
+        if (binding != nullptr)
+            set (binding->socket, value);
+    }
+
     void setReceiveTimeout (int milliseconds);
 
-    std::optional<int> broadcast GUARDED_BY (lock);
-    std::optional<int> reuseAddress GUARDED_BY (lock);
+    std::optional<bool> broadcast GUARDED_BY (lock);
+    std::optional<bool> reuseAddress GUARDED_BY (lock);
     std::optional<int> receiveBufferSize GUARDED_BY (lock);
 
     int open();
@@ -96,12 +104,6 @@ private:
 namespace
 {
 
-void apply (const platform::Socket& socket, int systemName, const std::optional<int>& value)
-{
-    if (value)
-        setsockopt (socket.descriptor(), SOL_SOCKET, systemName, &*value, sizeof *value);
-}
-
 // If a computer has left this network, the system keeps some 200 KB for it, for 3 s each time. That fills a
 // buffer of the usual size, and messages to all others would have to wait. This size is more than most
 // systems grant.
@@ -127,14 +129,6 @@ void BSocketUDP::Impl::setDualStack (bool dualStack)
     if (dualStack)
         family = AF_INET6;
     isDualStack = dualStack;
-}
-
-void BSocketUDP::Impl::setOption (Option option, int systemName, int value)
-{
-    const Lock hold (lock);
-    this->*option = value;
-    if (binding != nullptr)
-        apply (binding->socket, systemName, this->*option);
 }
 
 void BSocketUDP::Impl::setReceiveTimeout (int milliseconds)
@@ -211,13 +205,15 @@ int BSocketUDP::Impl::bind (int& systemError)
         return noSocket;
 
     const bool mapsIPv4 = isDualStack && address.isIPv6();
-    const int off = 0;
     if (mapsIPv4)
-        setsockopt (socket.descriptor(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
-    apply (socket, SO_RCVBUF, receiveBufferSize);
-    apply (socket, SO_REUSEADDR, reuseAddress);
-    apply (socket, SO_BROADCAST, broadcast);
-    apply (socket, SO_SNDBUF, sendBufferSize);
+        platform::takeIPv4Too (socket);
+    if (receiveBufferSize)
+        platform::setReceiveBufferSize (socket, *receiveBufferSize);
+    if (reuseAddress)
+        platform::setReuseAddress (socket, *reuseAddress);
+    if (broadcast)
+        platform::setBroadcast (socket, *broadcast);
+    platform::setSendBufferSize (socket, sendBufferSize);
     platform::setReceiveTimeout (socket, 500);
 
     sockaddr_storage bound{};
@@ -404,12 +400,12 @@ void BSocketUDP::setDualStack (bool dualStack)
 
 void BSocketUDP::setBroadcast (bool allowed)
 {
-    impl->setOption (&Impl::broadcast, SO_BROADCAST, allowed);
+    impl->setOption (&Impl::broadcast, platform::setBroadcast, allowed);
 }
 
 void BSocketUDP::setReuseAddress (bool allowed)
 {
-    impl->setOption (&Impl::reuseAddress, SO_REUSEADDR, allowed);
+    impl->setOption (&Impl::reuseAddress, platform::setReuseAddress, allowed);
 }
 
 void BSocketUDP::setReceiveTimeout (int milliseconds)
@@ -419,7 +415,7 @@ void BSocketUDP::setReceiveTimeout (int milliseconds)
 
 void BSocketUDP::setReceiveBufferSize (int bytes)
 {
-    impl->setOption (&Impl::receiveBufferSize, SO_RCVBUF, bytes);
+    impl->setOption (&Impl::receiveBufferSize, platform::setReceiveBufferSize, bytes);
 }
 
 bool BSocketUDP::isOpen() const

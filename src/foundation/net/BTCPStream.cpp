@@ -119,10 +119,7 @@ void BTCPStream::Impl::Options::applyTo (StreamSender& sender) const
 {
     const auto& socket = sender.socket;
     if (noDelay)
-    {
-        const int value = *noDelay;
-        setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
-    }
+        platform::setNoDelay (socket, *noDelay);
     if (keepAlive)
         platform::setKeepAlive (socket, keepAlive->idleSeconds, keepAlive->intervalSeconds, keepAlive->probes,
                                 keepAlive->limitMilliseconds);

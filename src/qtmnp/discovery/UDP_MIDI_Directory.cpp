@@ -189,19 +189,17 @@ qResult UDP_MIDI_Directory::openSocket()
 
     const auto fail = [&] (const char* pattern)
     { return startFailure (port, BString::format (pattern, Tarv::systemErrorText (errno).c_str())); };
-    const auto set = [] (const platform::Socket& changed, int option, int value)
-    { return ::setsockopt (changed.descriptor(), SOL_SOCKET, option, &value, sizeof value) == 0; };
 
     releaseSocket();
     const auto opened = platform::openSocket (AF_INET, SOCK_DGRAM, 0);
     if (! opened)
         return fail ("Unable to create UDP socket for MIDI directory: %s");
-    set (opened, SO_RCVBUF, receiveBuffer);
-    if (! set (opened, SO_BROADCAST, 1))
+    platform::setReceiveBufferSize (opened, receiveBuffer);
+    if (! platform::setBroadcast (opened, true))
         return fail ("Unable to set broadcast transmit mode: %s");
     // Only for loopback. Otherwise another user of this computer could take the port too, and get its
     // datagrams.
-    if (loopbackOnly && ! set (opened, SO_REUSEADDR, 1))
+    if (loopbackOnly && ! platform::setReuseAddress (opened, true))
         return fail ("Unable to set SO_REUSEADDR mode: %s");
     if (! platform::setReceiveTimeout (opened, longestWait))
         Tarv::logInfo ("%s: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.", name.c_str());

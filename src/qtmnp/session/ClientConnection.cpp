@@ -30,8 +30,7 @@ ClientConnection::ClientConnection (TCP_MIDI_Server& owner, const Tarv::BNetAddr
 
 void ClientConnection::attachSocket (const platform::Socket& socket)
 {
-    const int on = 1;
-    ::setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    platform::setNoDelay (socket, true);
     if (const auto result = setSocketBufferSizes (socket); result.failed)
         Tarv::logInfo (result.text());
 

@@ -104,8 +104,7 @@ qResult TCP_MIDI_Client::openSocket (const NetMidiIdentity& server, const BNetAd
         return qResult::failure ("The connection was given up.");
     notifyStateChanged();
 
-    const int on = 1;
-    if (::setsockopt (socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0)
+    if (! platform::setNoDelay (socket, true))
     {
         const auto reason = Tarv::systemErrorText (errno);
         onError ("connect to server setup error 1");

@@ -83,15 +83,14 @@ qResult TCP_MIDI_Server::openListenSocket()
     if (! opened)
         return formatStartError ("Unable to create the listen socket (%s)", errno);
 
-    const auto descriptor = opened.descriptor();
-    const int on = 1;
-    if (::setsockopt (descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0)
+    if (! platform::setReuseAddress (opened, true))
         return formatStartError ("Unable to put the TCP socket into SO_REUSEADDR mode: %s", errno);
-    if (::setsockopt (descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0)
+    if (! platform::setNoDelay (opened, true))
         return formatStartError ("Unable to put the TCP socket into low-latency mode: %s", errno);
     if (! platform::setReceiveTimeout (opened, 1000))
         Tarv::logInfo ("TCP_MIDI_Server: WARNING: cannot set receive timeout (SO_RCVTIMEO) on socket.");
 
+    const auto descriptor = opened.descriptor();
     const auto asked = static_cast<uint16_t> (getPort());
     const auto address = loopbackOnly ? BNetAddress::makeLocalhost (asked) : BNetAddress (INADDR_ANY, asked);
     if (::bind (descriptor, address.record(), address.recordLength()) != 0)
@@ -116,8 +115,7 @@ qResult TCP_MIDI_Server::openListenSocket()
 bool TCP_MIDI_Server::canListenOn (int wantedPort) const
 {
     const auto socket = platform::openSocket (AF_INET, SOCK_STREAM, 0);
-    const int on = 1;
-    ::setsockopt (socket.descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    platform::setReuseAddress (socket, true);
     const BNetAddress address (INADDR_ANY, static_cast<uint16_t> (wantedPort));
     return socket && ::bind (socket.descriptor(), address.record(), address.recordLength()) == 0
            && ::listen (socket.descriptor(), 1) == 0;

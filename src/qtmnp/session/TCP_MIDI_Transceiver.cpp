@@ -112,9 +112,9 @@ bool TCP_MIDI_Transceiver::isDestroyed() const
 qResult TCP_MIDI_Transceiver::setSocketBufferSizes (const platform::Socket& socket)
 {
     const int size = 256 * 1024;
-    if (::setsockopt (socket.descriptor(), SOL_SOCKET, SO_SNDBUF, &size, sizeof size) != 0)
+    if (! platform::setSendBufferSize (socket, size))
         return qResult::failure ("Unable to set the send buffer size: %s", Tarv::systemErrorText (errno));
-    if (::setsockopt (socket.descriptor(), SOL_SOCKET, SO_RCVBUF, &size, sizeof size) != 0)
+    if (! platform::setReceiveBufferSize (socket, size))
         return qResult::failure ("Unable to set the receive buffer size: %s", Tarv::systemErrorText (errno));
     return {};
 }

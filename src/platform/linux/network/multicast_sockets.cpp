@@ -72,38 +72,6 @@ bool isAutomatic (const dns::Address& address)
     return address.length == 4 && address.bytes[0] == 169 && address.bytes[1] == 254;
 }
 
-template <typename Value>
-bool set (const Socket& socket, int level, int option, const Value& value)
-{
-    return ::setsockopt (socket.descriptor(), level, option, &value, sizeof value) == 0;
-}
-
-// Makes the socket send and receive only on its own interface.
-bool joinGroup (const Socket& socket, const sockaddr_storage& group, const sockaddr_storage& source,
-                uint32_t interfaceNumber, bool isListening)
-{
-    const int on = 1, off = 0, farthest = 255;
-    if (group.ss_family == AF_INET)
-    {
-        const ip_mreqn membership{ reinterpret_cast<const sockaddr_in&> (group).sin_addr,
-                                   reinterpret_cast<const sockaddr_in&> (source).sin_addr,
-                                   static_cast<int> (interfaceNumber) };
-        return set (socket, IPPROTO_IP, IP_MULTICAST_IF, membership)
-               && set (socket, IPPROTO_IP, IP_MULTICAST_TTL, farthest)
-               && set (socket, IPPROTO_IP, IP_MULTICAST_LOOP, on)
-               && set (socket, IPPROTO_IP, IP_TTL, farthest)
-               && set (socket, IPPROTO_IP, IP_MULTICAST_ALL, off)
-               && (! isListening || set (socket, IPPROTO_IP, IP_ADD_MEMBERSHIP, membership));
-    }
-    const ipv6_mreq membership{ reinterpret_cast<const sockaddr_in6&> (group).sin6_addr, interfaceNumber };
-    return set (socket, IPPROTO_IPV6, IPV6_MULTICAST_IF, static_cast<int> (interfaceNumber))
-           && set (socket, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, farthest)
-           && set (socket, IPPROTO_IPV6, IPV6_MULTICAST_LOOP, on)
-           && set (socket, IPPROTO_IPV6, IPV6_UNICAST_HOPS, farthest)
-           && set (socket, IPPROTO_IPV6, IPV6_MULTICAST_ALL, off)
-           && (! isListening || set (socket, IPPROTO_IPV6, IPV6_JOIN_GROUP, membership));
-}
-
 } // namespace
 
 bool MulticastSockets::listInterfaces (std::vector<Interface>& usable, std::vector<dns::Address>& own)
@@ -229,17 +197,12 @@ std::optional<MulticastSockets::Member> MulticastSockets::open (const Interface&
         place = {};
         place.ss_family = static_cast<sa_family_t> (family);
     }
-    const int on = 1;
     member.socket = openSocket (family, SOCK_DGRAM, IPPROTO_UDP);
     const auto isReady =
-        member.socket
-        && (isDirect
-            || (set (member.socket, SOL_SOCKET, SO_REUSEADDR, on)
-                && set (member.socket, SOL_SOCKET, SO_REUSEPORT, on)))
-        && set (member.socket, SOL_SOCKET, SO_DONTROUTE, on) // no answer leaves the local network
+        member.socket && (isDirect || sharePort (member.socket)) && stayInLocalNetwork (member.socket)
         && ::bind (member.socket.descriptor(), reinterpret_cast<const sockaddr*> (&place), sizeOf (place))
                == 0
-        && joinGroup (member.socket, member.group, member.source, found.number, ! isDirect);
+        && useMulticast (member.socket, member.group, member.source, found.number, ! isDirect);
     if (! isReady)
     {
         lastError = errno;

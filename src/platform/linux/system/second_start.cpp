@@ -1,5 +1,6 @@
 #include "platform/second_start.h"
 
+#include "platform/sockets.h"
 #include "platform/system.h"
 
 #include <algorithm>
@@ -13,7 +14,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
-#include <sys/time.h>
 #include <sys/un.h>
 #include <thread>
 #include <unistd.h>
@@ -53,16 +53,12 @@ public:
     const int number;
 };
 
-void setLongestSend (int socket)
-{
-    const timeval longest{ 10, 0 };
-    setsockopt (socket, SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof (longest)); // also limits connecting
-}
+constexpr int longestSend = 10; // in seconds; also limits connecting
 
 int openSocket()
 {
     const int socket = ::socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    setLongestSend (socket);
+    setSendTimeout (socket, longestSend);
     return socket;
 }
 
@@ -329,7 +325,7 @@ SecondStart::~SecondStart()
             [last = socket, text = std::move (unsent)]
             {
                 const File closedAfterwards (last);
-                setLongestSend (last);
+                setSendTimeout (last, longestSend);
                 sendAll (last, text.data(), text.size());
             })
             .detach();
