@@ -384,9 +384,9 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
         portNames.insert (port.name);
     }
     const auto nameFor = [&] (uint8_t side) { return (sides & side) != 0 ? port.name : BString(); };
-    if (! ZMIDIFactory::instance()->addPort (nameFor (PeerPort::fromPeer), nameFor (PeerPort::toPeer), true,
-                                             &port.number)
-        || port.number == 0)
+    port.number =
+        ZMIDIFactory::instance()->addInstrument (nameFor (PeerPort::fromPeer), nameFor (PeerPort::toPeer));
+    if (port.number == 0)
         return false;
     port.sides = sides;
     return true;
