@@ -68,7 +68,8 @@ public:
     // commandFolder.
     void executeCommand (Tarv::BStringList& words);
 
-    // Returns all commands with their purposes, one in each line. Starts nothing, and reads no settings.
+    // Returns all commands with their purposes, one in each line, below the titles of their groups. Starts
+    // nothing, and reads no settings.
     Tarv::BString getHelp();
 
     // --- Settings -------------------------------------------------------------------------------------

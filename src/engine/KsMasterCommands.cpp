@@ -10,7 +10,6 @@
 #include "midi/routing/TypedPortNames.h"
 #include "midi/virtual/UserPorts.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -265,33 +264,6 @@ void KsMaster::runWaitingCommands()
 {
     for (const auto& command : std::exchange (waitingCommands, {}))
         command.run();
-}
-
-// --- Help ---------------------------------------------------------------------------------------------
-
-BString KsMaster::getHelp()
-{
-    MidiManager::instance(); // creates the port families, which have commands
-    BStringList words;
-    words.list.add ("-help");
-    parseOptions (words);
-    executeCommand (words);
-
-    std::vector<std::pair<BString, BString>> rows;
-    int width = 0;
-    for (const auto& row : words.list)
-        if (const int tab = row.indexOf ("\t"); tab > 0)
-        {
-            rows.emplace_back (row.substring (0, tab), row.substring (tab + 1));
-            width = std::max (width, tab);
-        }
-    std::sort (rows.begin(), rows.end(),
-               [] (const auto& a, const auto& b) { return a.first.compareNatural (b.first, true) < 0; });
-
-    BString text;
-    for (const auto& [command, purpose] : rows)
-        text += BString::format ("%-*s  %s\n", width, command.c_str(), purpose.c_str());
-    return text;
 }
 
 } // namespace Tr

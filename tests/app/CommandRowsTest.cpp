@@ -202,6 +202,8 @@ TEST (TypedCommands, tellHowTheyAreTypedWhenValuesAreMissing)
     std::istringstream help (master.getHelp().c_str());
     for (std::string line; std::getline (help, line);)
     {
+        if (! line.starts_with ("-")) // the title of a group
+            continue;
         line = std::regex_replace (line, std::regex ("  +"), "  ");
         const auto word = line.substr (1, line.find (' ') - 1);
         known.insert (word);

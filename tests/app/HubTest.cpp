@@ -12,6 +12,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <regex>
 #include <sstream>
@@ -345,25 +346,20 @@ TEST (Hub, saysThatAProjectWaitsForItsDrive)
     expectOrderlyEnd (running, SIGTERM);
 }
 
-// Returns the lines that describe a command, in order. The spaces that align the descriptions are shortened.
-static std::vector<std::string> linesOfWords (std::istream& text)
-{
-    std::vector<std::string> lines;
-    for (std::string line; std::getline (text, line);)
-        if (line.erase (0, line.find_first_not_of (' ')).starts_with ('-') && ! line.starts_with ("- "))
-            lines.push_back (std::regex_replace (line, std::regex ("  +"), "  "));
-    std::sort (lines.begin(), lines.end());
-    return lines;
-}
+using Lines = std::vector<std::string>;
 
-// Returns those `lines` that aren't in `others`. Both must be in order.
-static std::vector<std::string> without (const std::vector<std::string>& lines,
-                                         const std::vector<std::string>& others)
+// Returns the lines that describe a command, below the last title that matches. The spaces that align the
+// descriptions are shortened.
+static std::map<std::string, Lines> linesOfWords (std::istream& text, const std::regex& title = {})
 {
-    std::vector<std::string> missing;
-    std::set_difference (lines.begin(), lines.end(), others.begin(), others.end(),
-                         std::back_inserter (missing));
-    return missing;
+    std::map<std::string, Lines> groups;
+    std::string group;
+    for (std::string line; std::getline (text, line);)
+        if (std::smatch found; std::regex_match (line, found, title))
+            group = found[1];
+        else if (line.erase (0, line.find_first_not_of (' ')).starts_with ('-') && ! line.starts_with ("- "))
+            groups[group].push_back (std::regex_replace (line, std::regex ("  +"), "  "));
+    return groups;
 }
 
 TEST (Hub, tellsTheWordsOfTheDocumentationAndStartsNothing)
@@ -371,11 +367,20 @@ TEST (Hub, tellsTheWordsOfTheDocumentationAndStartsNothing)
     const auto repository = std::filesystem::path (program).parent_path() / "../..";
     std::istringstream help (secondStart ({ "-help" }));
     std::ifstream page (repository / "docs/commands.md"), readme (repository / "README.md");
-    const auto words = linesOfWords (help), ofPage = linesOfWords (page), ofReadme = linesOfWords (readme);
-    EXPECT_THAT (words,
+    auto groups = linesOfWords (help, std::regex ("(\\w.*):"));
+    const auto everyDay = groups["Every day"];
+    EXPECT_THAT (everyDay,
                  testing::Contains ("-netConnect NAME  Connects to another computer that runs this program"));
-    EXPECT_THAT (without (words, ofPage), testing::IsEmpty()) << "missing in docs/commands.md";
-    EXPECT_THAT (without (ofPage, words), testing::IsEmpty()) << "not in -help";
-    EXPECT_THAT (ofReadme, Not (testing::IsEmpty()));
-    EXPECT_THAT (without (ofReadme, words), testing::IsEmpty()) << "not in -help";
+    EXPECT_EQ (everyDay, linesOfWords (readme)[""]);
+
+    groups.erase ("Every day");
+    auto ofPage = linesOfWords (page, std::regex ("## (.*)"));
+    for (auto& [title, lines] : ofPage)
+    {
+        for (const auto& line : everyDay)
+            std::erase (lines, line);
+        EXPECT_THAT (groups[title], testing::UnorderedElementsAreArray (lines)) << title;
+        groups.erase (title);
+    }
+    EXPECT_THAT (groups, testing::IsEmpty()) << "not in docs/commands.md";
 }
