@@ -75,7 +75,7 @@ void KsMaster::askForAutostart()
         return;
 
     section->setBool ("AutoStartAsked", true);
-    askUser (BString::format ("Do you want to auto-start %s with your computer?", Tarv::productName),
+    askUser (BString::format ("Do you want %s to start with your computer?", Tarv::productName),
              [] (bool isWanted)
              {
                  if (isWanted)

@@ -102,9 +102,8 @@ void NetMIDIFactoryBase::showIncomingConnectionAlert()
     const auto localName = device->getLocal().getOwnName();
     PeerAlert alert (alertId, device->getPersistentId());
     alert.title = "Accept Incoming Connection";
-    alert.text.printf ("Allow the incoming %s connection from '%s'%s?", familyName().c_str(),
-                       device->getVisibleName().c_str(),
-                       localName.indexOf (":") >= 0 ? (" for " + localName).c_str() : "");
+    alert.text.printf ("\"%s\" wants to connect%s.", device->getVisibleName().c_str(),
+                       localName.indexOf (":") >= 0 ? (" to \"" + localName + "\"").c_str() : "");
     alert.offerAccept();
     alert.offerReject();
     alert.offerPage();

@@ -122,7 +122,7 @@ TEST_F (NetworkMidi2Test, aPasswordCountsForTheNextTimeToo)
         connecting = startHub (*client);
         ASSERT_TRUE (connecting->waitForLine ("device 'host0' discovered")) << connecting->output();
         client->command ({ "-nm2cConnect", server->name });
-        ASSERT_TRUE (connecting->waitForLine ("requires a password")) << connecting->output();
+        ASSERT_TRUE (connecting->waitForLine ("wants its password")) << connecting->output();
         for (const auto& answer : wrong)
         {
             client->command (answer);

@@ -19,8 +19,8 @@ TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
         { outgoing, Code::userDisconnected, "user disconnected on client", "" },
         { incoming, Code::userDisconnected, "user disconnected on server", "" },
         { incoming, Code::userDisconnected, "user disconnected on client",
-          "Remote disconnect from '%s': user disconnected" },
-        { outgoing, Code::dropped, "", "Remote disconnect from '%s': " },
+          "\"%s\" has disconnected: user disconnected" },
+        { outgoing, Code::dropped, "", "\"%s\" has disconnected." },
         { outgoing, Code::other, "strange", "" },
     };
 
@@ -34,10 +34,10 @@ TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
         Code code;
         const char* notice;
     } attempts[] = {
-        { outgoing, false, Code::rejected, "Connection to 'A' canceled: why" },
+        { outgoing, false, Code::rejected, "Can't connect to \"A\": auto-rejected" },
         { outgoing, true, Code::rejected, "" },
         { incoming, true, Code::userDisconnected, "" },
-        { incoming, true, Code::notAllowed, "Connection from 'A' canceled: why" },
+        { incoming, true, Code::notAllowed, "\"A\" can't connect: why" },
         { incoming, false, Code::doubleConnection, "" },
     };
 
@@ -52,8 +52,8 @@ TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
         uint32_t reason;
         const char *message, *notice;
     } devices[] = {
-        { true, Device::powerDown, "bye on server", "Remote disconnect from 'A': bye" },
-        { true, Device::powerDown, "", "Remote disconnect from 'A'" },
+        { true, Device::powerDown, "bye on server", "\"A\" has disconnected: bye" },
+        { true, Device::powerDown, "", "\"A\" has disconnected." },
         { true, Device::none, "bye", "" },
         { false, Device::powerDown, "bye", "" },
     };
@@ -65,8 +65,8 @@ TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
 TEST (NoticeTexts, tellWhetherAPeerIsAvailable)
 {
     EXPECT_EQ (NoticeTexts::availability ("Drums", true, false, "rtpmidi"),
-               "'Drums' is available (RTP-MIDI) .");
+               "\"Drums\" is available (RTP-MIDI).");
     EXPECT_EQ (NoticeTexts::availability ("Stage", false, true, "tarvnet"),
-               "TarvBox 'Stage' is unavailable (Tarv Network MIDI) .");
-    EXPECT_EQ (NoticeTexts::availability ("My tarvbox", true, true, ""), "'My tarvbox' is available.");
+               "TarvBox \"Stage\" is unavailable (Tarv Network MIDI).");
+    EXPECT_EQ (NoticeTexts::availability ("My tarvbox", true, true, ""), "\"My tarvbox\" is available.");
 }

@@ -289,10 +289,10 @@ TEST_F (Remembering, asksForOnePeerAfterTheOther)
     for (auto* device : { &a, &gone, &b })
         device->invite();
     gone.markDeleted();
-    EXPECT_EQ (question(), "Allow the incoming Fake.Net connection from 'A' for Hub:Keys?");
+    EXPECT_EQ (question(), "\"A\" wants to connect to \"Hub:Keys\".");
     answer (0);
     EXPECT_TRUE (waitFor ([&] { return a.isConnected(); }));
-    EXPECT_EQ (question(), "Allow the incoming Fake.Net connection from 'B'?");
+    EXPECT_EQ (question(), "\"B\" wants to connect.");
     answer (1);
     EXPECT_TRUE (waitFor ([&] { return ! b.isAwaitingAcceptance(); }));
     EXPECT_EQ (b.getLastDisconnection().reason, NetMIDIDeviceBase::refused);

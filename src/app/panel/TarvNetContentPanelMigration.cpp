@@ -21,12 +21,9 @@ void TarvNetContentPanel::askForLegacySuffix()
                                section->getBool (legacyModeKey, false)))
         return;
     if (! DialogBoxW::askYesNoCancel (juce::String (
-            "From now on, the '- Net' suffix for connections to a TarvBox are not used anymore. If you "
-            "require the virtual MIDI port names to end with '- Net' for your TarvBox(es), please click YES "
-            "below.\n\n"
-            "This legacy mode will keep on adding the '- Net' suffix for TarvBox virtual MIDI port names. "
-            "You can always enable or disable it in the Virtual MIDI Port settings page.\n\n"
-            "Do you want to enable legacy mode now?")))
+            "The names of the virtual MIDI ports for a TarvBox no longer end with \"- Net\". But your songs "
+            "may need the old names.\n\nDo you want to keep the old names? You can change this later in the "
+            "Virtual MIDI Port Settings.")))
         return removeLegacyPorts();
 
     // Restart the server, so that peers connect again and get ports with the other names.

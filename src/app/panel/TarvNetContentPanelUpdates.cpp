@@ -58,8 +58,8 @@ void TarvNetContentPanel::updateCheckFailed (const BString& errorText)
         return;
     userCheck = UserCheck::told;
     if (! isPageSeen (rootWindowController))
-        DialogBoxW::showInformation ("An error occurred when checking for updates online: " + errorText
-                                     + "\n(maybe not connected to the Internet?)");
+        DialogBoxW::showInformation ("Can't look for updates: " + errorText
+                                     + "\nCheck the internet connection, and try again.");
 }
 
 void TarvNetContentPanel::updateCheckFinished()
@@ -68,7 +68,7 @@ void TarvNetContentPanel::updateCheckFinished()
         && ! isPageSeen (rootWindowController))
         DialogBoxW::showInformation (
             BString (OnlineUpdate::getInstance()->isNewVersionAvailable()
-                         ? "A new version is available. Please check the Update Check page in Settings."
+                         ? "A new version is available. To see it, open \"Online Update\" in the settings."
                          : "You are using the latest version."));
 }
 
@@ -109,9 +109,8 @@ void TarvNetContentPanel::remindOfUpdateChecks()
     noteReminder();
     if (reminder == UpdateReminder::ask)
         return DialogBoxW::confirmAsync (
-            "Automatic Update Checks are turned off.\nIt is recommended to enable them so that you don't "
-            "miss important updates.\n\nThese update checks are anonymous, and you decide when an update is "
-            "actually installed.\n\nDo you want to enable update checks now?",
+            "The program doesn't look for updates by itself, so you may miss important ones.\n\nThe search "
+            "is anonymous, and you decide when to install an update.\n\nDo you want to switch it on?",
             [] (bool confirmed, const DialogBoxW::ReturnInfo&)
             {
                 if (auto* update = OnlineUpdate::getExisting())
@@ -119,6 +118,6 @@ void TarvNetContentPanel::remindOfUpdateChecks()
             });
     OnlineUpdate::getInstance()->setAutoCheck (true);
     DialogBoxW::showInformation (BString (
-        "Automatic Update Checks are now enabled.\nYou will be notified when an update is available, but you "
-        "decide when to install it.\nAutomatic checks can be disabled in the settings."));
+        "From now on, the program looks for updates by itself.\nIt tells you when there is one, and you "
+        "decide when to install it.\nYou can switch this off in the settings."));
 }

@@ -194,7 +194,8 @@ void OnlineUpdate::finishCheck (const BString& url, const BString& reply, bool f
         readReply (reply);
     else
     {
-        const auto text = "error accessing update server" + (reply.isEmpty() ? BString (".") : ": " + reply);
+        const auto text =
+            "the update server doesn't answer" + (reply.isEmpty() ? BString (".") : ": " + reply);
         log (text);
         fail (text);
     }

@@ -70,8 +70,8 @@ UpdateOnlinePanel::Texts UpdateOnlinePanel::getTexts()
     const bool isNewer = update.isNewVersionAvailable();
     Texts texts;
     if (! update.getErrorText().isEmpty())
-        texts.result =
-            "ERROR: " + update.getErrorText() + "\n\nPlease check your internet connection and try again.";
+        texts.result = "Can't look for updates: " + update.getErrorText()
+                       + "\n\nCheck the internet connection, and try again.";
     else if (update.hasUpdateInfo())
     {
         if (isNewer)
@@ -95,10 +95,10 @@ UpdateOnlinePanel::Texts UpdateOnlinePanel::getTexts()
     else if (isNewer)
     {
         texts.result = "A new version is available: " + OnlineUpdate::getLastCheckVersion();
-        texts.title = "Click the Check button above to retrieve download info for the new version.";
+        texts.title = "To see more about it, press \"Check\".";
     }
     else
-        texts.result = "Not yet checked for updates. Press the Check button above.";
+        texts.result = "To look for updates, press \"Check\".";
     return texts;
 }
 
@@ -177,8 +177,7 @@ void UpdateOnlinePanel::startDownload()
         url = ProductLinks::downloads;
     if (platform::openUrl (url.c_str()))
         DialogBoxW::showInformation (
-            BString ("Please check the web browser downloads and install the new version."));
+            BString ("Install the new version from the downloads of the web browser."));
     else
-        DialogBoxW::showError (BString ("Cannot open the web browser for downloading the update.\n"
-                                        "Please check your Internet connection and try again."));
+        DialogBoxW::showError (BString ("The web browser can't be opened to download the update."));
 }

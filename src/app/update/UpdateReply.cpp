@@ -54,14 +54,14 @@ UpdateReply readUpdateReply (const BString& text, const BString& system)
     BVar root;
     if (Tarv::parseJSON (text, &root).code != 0 || ! root.isObject() || root.getCount() == 0)
     {
-        reply.error = "invalid server response";
+        reply.error = "the update server sent an answer that can't be read";
         reply.isUnreadable = true;
         return reply;
     }
 
     if (const auto& status = root.getMember ("status").getText(); ! status.equals ("OK", true))
     {
-        reply.error = "update server returned an error";
+        reply.error = "the update server reports an error";
         if (! status.isEmpty() && ! (status == "error"))
             reply.error += ": " + status;
         return reply;
@@ -70,7 +70,7 @@ UpdateReply readUpdateReply (const BString& text, const BString& system)
     reply.update = readEntry (root.getMember ("downloads").getMember (system));
     reply.hasNoDownload = reply.update.version.isEmpty();
     if (reply.hasNoDownload)
-        reply.error = "no download available for " + system;
+        reply.error = "there is no download for " + system;
     return reply;
 }
 

@@ -27,9 +27,8 @@ void AHMIDIDeviceDetails::openForm()
 {
     if (device == nullptr)
         return;
-    form.setMessage (
-        juce::String ("Rename this device here.")
-        + (device->manual ? "" : "\nRenaming will make this device a manual / fixed IP device."));
+    form.setMessage (juce::String ("Type a new name for this device.")
+                     + (device->manual ? "" : "\nFrom then on, it is found only at its present IP address."));
     form.setUsername (device->getVisibleName());
     form.setVisible (true);
     refresh();

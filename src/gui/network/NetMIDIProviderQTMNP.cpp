@@ -62,7 +62,8 @@ void NetMIDIProviderQTMNP::checkConditions()
     if (! isWanted)
         return Tarv::Alerts::getInstance()->remove (alertId);
     Tarv::Alert alert (alertId);
-    alert.text = "Warning: Tarv Network auto-discovery is turned off in Settings > Network Settings.";
+    alert.text = "Other computers with Tarv Network aren't found, because \"Tarv Network: Discover devices\" "
+                 "is off in the Network Settings.";
     Tarv::Alerts::getInstance()->post (alert);
 }
 

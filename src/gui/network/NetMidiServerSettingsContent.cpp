@@ -355,7 +355,7 @@ void NetMidiServerSettingsContent::applyPort()
         NetMidiManagerImpl::getInstance()->setPort (*port);
         return;
     }
-    const auto error = "Error: '" + text + "' is not a valid UDP port.";
+    const auto error = "\"" + text + "\" is no port. Type a number from 1024 to 65535.";
     if (juce::MessageManager::getInstance()->hasStopMessageBeenSent())
         Tarv::logError (Tarv::fromJuce (error)); // the program ends, so that a dialog would not be seen
     else

@@ -6,16 +6,15 @@ BString getPasswordAdvice (const BString& password, bool hadProtection)
 {
     constexpr int longestWeakPassword = 3; // in bytes
     if (password.isEmpty())
-        return "No password entered: password protection is disabled.";
+        return "No password is set, so the password protection is off. Type a password to switch it on.";
 
     BString advice;
     if (! hadProtection)
-        advice += "You are securing network connections with a password. Good!\n"
-                  "Note that this only protects the initial connection setup. The actual connection is NOT "
-                  "encrypted, so it is technically possible for a hacker to interfere.\n"
-                  "For mission-critical network connections, you should make sure that only authorized "
-                  "persons have access to the local network.\n";
+        advice += "Other devices now need this password to connect.\n"
+                  "It protects only the beginning of a connection. What you play is NOT encrypted, so "
+                  "others in your network can read and change it. Let only people whom you trust into this "
+                  "network.\n";
     if (password.length() <= longestWeakPassword)
-        advice += "WARNING: the password you have chosen is very short and not very secure.\n";
+        advice += "This password is very short, so it is easy to guess. Choose a longer one.\n";
     return advice;
 }

@@ -5,6 +5,7 @@
 #include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
+#include <utility>
 
 using Tarv::BString;
 using Info = Tr::NetMidiConnectionInfo;
@@ -28,7 +29,7 @@ static void setTexts (ConnectionLook& look, const PeerFacts& peer, bool isIncomi
                 peer.info.isAddressTaken ? TCP_MIDI_Client::notTheSameComputer : "off or not reachable";
             return;
         case Info::Returning:
-            look.status = isIncoming ? "Expecting connection from remote" : "Pending";
+            look.status = isIncoming ? "Expected to connect again" : "Pending";
             look.detail = isIncoming ? "" : "connecting...";
             return;
         case Info::Connecting:
@@ -38,10 +39,10 @@ static void setTexts (ConnectionLook& look, const PeerFacts& peer, bool isIncomi
             look.status = "Connected";
             return;
         case Info::AwaitingAcceptance:
-            look.status = isIncoming ? "Waiting for local acceptance" : "Waiting for remote acceptance";
+            look.status = isIncoming ? "Wants to connect" : "Must accept this computer";
             return;
         case Info::AwaitingPassword:
-            look.status = isIncoming ? "Waiting for remote password" : "Waiting for local password";
+            look.status = isIncoming ? "Is asked for the password" : "Wants its password";
             return;
     }
 }
@@ -166,8 +167,20 @@ std::vector<Info> onePerPeer (const std::vector<Info>& records)
 
 BString describeEnd (Tr::DisconnectCode code, const BString& reason)
 {
+    // What users read instead of reasons that only engineers understand. The first phrase that fits counts.
+    static constexpr std::pair<const char*, const char*> explanations[] = {
+        { "MIDI setup error", "its MIDI ports can't be opened" },
+        { "setup error", "the connection can't be started" },
+        { "Protocol Error", "it sent a wrong answer" },
+        { "stale connection", "it didn't answer" },
+        { "connection ended", "the connection was lost" },
+        { "remote closed", "the connection was lost" },
+    };
     if (code == Tr::DisconnectCode::rejected)
         return "auto-rejected";
+    for (const auto& [phrase, explanation] : explanations)
+        if (reason.indexOf (phrase) >= 0)
+            return explanation;
     return Tr::withoutSides (reason);
 }
 

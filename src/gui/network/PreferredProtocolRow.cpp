@@ -12,12 +12,11 @@ PreferredProtocolRow::PreferredProtocolRow (Scope scope) :
     subPanelTitle = "Select Preferred Protocol";
     description =
         scope == oneDevice
-            ? "If this remote device supports multiple protocols, you can choose a preferred protocol, or "
-              "select 'Default', which will use the global preference (set in Network Settings)."
-            : "If a device supports multiple protocols (like Tarv Network MIDI and Network MIDI 2.0), this "
-              "application will default to the selected protocol below. With 'All', you will see multiple "
-              "entries for devices with multiple protocols. This global preference here can be overridden "
-              "for individual network devices.";
+            ? "If this device speaks several protocols, choose one of them here. With \"Default\", it uses "
+              "the one from the Network Settings."
+            : "If a device speaks several protocols, it is listed with the one that you choose here. With "
+              "\"All\", the list has a row for each protocol. You can choose another one for a single device "
+              "on its own page.";
     showSelectionAsValue = false; // because the row's name contains the choice
     beginAtLeftEdge();
     if (scope == allDevices)

@@ -90,7 +90,7 @@ BString SessionTexts::askForCredentials (int failures, int attempts)
                               : (failures & Tr::M2Net::wrongPassword) != 0 ? "password"
                                                                            : nullptr;
     if (wrong == nullptr)
-        return "Enter authentication credentials:";
-    return BString::format ("Your previously provided %s is invalid", wrong)
+        return "This device wants its password:";
+    return BString::format ("The last %s was wrong", wrong)
            + (attempts > 1 ? BString::format (" (attempt %d).", attempts) : BString ("."));
 }

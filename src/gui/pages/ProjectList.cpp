@@ -49,9 +49,10 @@ Tarv::BString textForRefused (const std::vector<Tarv::BString>& refused, size_t 
     if (refused.empty())
         return {};
     if (all > 1)
-        return Tarv::BString::format ("Error importing %d file(s).", static_cast<int> (refused.size()));
+        return Tarv::BString::format ("Not found: %d of %d files.", static_cast<int> (refused.size()),
+                                      static_cast<int> (all));
     const auto& path = refused.front();
-    return Tarv::BString::format ("Error importing file '%s'.",
+    return Tarv::BString::format ("There is no file \"%s\".",
                                   path.substring (path.lastIndexOfChar ('/') + 1).c_str());
 }
 

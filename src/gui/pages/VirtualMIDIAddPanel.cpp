@@ -65,9 +65,11 @@ void VirtualMIDIAddPanel::add()
         return;
     auto& factory = *Tr::ZMIDIFactory::instance();
     if (VirtualPortTexts::isTaken (factory.listPorts(), name))
-        return DialogBoxW::showError (Tarv::BString ("This virtual MIDI port already exists."));
+        return DialogBoxW::showError (Tarv::BString::format (
+            "There is a virtual MIDI port \"%s\" already. Type another name.", name.c_str()));
     if (! factory.addPortPair (name, true))
-        return DialogBoxW::showError (Tarv::BString ("Error adding virtual MIDI port."));
+        return DialogBoxW::showError (
+            Tarv::BString::format ("The virtual MIDI port \"%s\" can't be added.", name.c_str()));
 
     auto names = Tr::UserPorts::read();
     if (names.list.addUnique (name))

@@ -52,11 +52,12 @@ bool isTaken (const std::vector<VirtualPort>& ports, const Tarv::BString& name)
 Tarv::BString textForFailed (const std::vector<Tarv::BString>& names)
 {
     if (names.size() == 1)
-        return Tarv::BString::format ("Error deleting virtual MIDI port '%s'", names.front().c_str());
+        return Tarv::BString::format ("The virtual MIDI port \"%s\" was removed before.",
+                                      names.front().c_str());
     if (names.size() > maxNames)
-        return Tarv::BString::format ("Error deleting these %d virtual MIDI ports.",
+        return Tarv::BString::format ("%d of these virtual MIDI ports were removed before.",
                                       static_cast<int> (names.size()));
-    Tarv::BString text = "Error deleting these virtual MIDI ports:";
+    Tarv::BString text = "These virtual MIDI ports were removed before:";
     for (const auto& name : names)
         text += "\n" + name;
     return text;

@@ -177,8 +177,7 @@ void MIDIAliasManager::onTimer (Tarv::BTimer* timer)
     {
         Tarv::Alert alert (alertId);
         alert.title = "Unplugged/Unassigned MIDI Port";
-        alert.text = "Not plugged in: " + names
-                     + "\nMIDI devices are not plugged in or used aliases are not assigned to a device.";
+        alert.text = "Not plugged in: " + names + "\nPlug them in, or assign other devices to these names.";
         alert.addButton ("show.530", "Assign Now", Tarv::Alert::None);
         for (const auto* page : { "530", "531" }) // where ports are assigned
             alert.excludedViews.list.add (page);

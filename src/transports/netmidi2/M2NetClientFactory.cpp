@@ -100,8 +100,7 @@ void M2NetClientFactory::showIncomingConnectionAlert()
         const auto id = device->getPersistentId();
         PeerAlert alert (passwordAlert, id);
         alert.title = "Enter Password";
-        alert.text = BString::format ("The network MIDI 2.0 connection to '%s' requires a password.",
-                                      device->getVisibleName().c_str());
+        alert.text = BString::format ("\"%s\" wants its password.", device->getVisibleName().c_str());
         alert.offerPage ("Enter Password");
         alert.addButton (cancelAction + id, "Cancel", Tarv::Alert::None);
         Tarv::Alerts::getInstance()->post (alert);

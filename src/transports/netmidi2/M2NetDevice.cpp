@@ -168,18 +168,10 @@ bool M2NetDevice::isOutgoingPending() const
 const char* M2NetDevice::findStatusText() const
 {
     const auto now = getState();
-    if (deleted)
-        return NetMIDIDeviceBase::findStatusText();
-    if (now == Terminating)
-        return "Waiting for termination...";
-    if (now == Resetting)
-        return "Connected (resetting)";
-    if (now == Idle && isWanted())
-        return incoming ? "Pending (incoming)" : "Pending (as initiator)";
-    if (isConnecting())
-        return incoming ? "Connecting..." : "Connecting... (as initiator)";
-    if (isConnected())
-        return incoming ? "Connected" : "Connected (as initiator)";
+    if (! deleted && now == Terminating)
+        return "Disconnecting...";
+    if (! deleted && now == Idle && isWanted())
+        return "Pending";
     return NetMIDIDeviceBase::findStatusText();
 }
 

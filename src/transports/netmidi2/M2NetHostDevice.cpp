@@ -207,10 +207,10 @@ const char* M2NetHostDevice::findStatusText() const
     switch (getState())
     {
         case AwaitingAcceptance:
-            return "please confirm...";
+            return "wants to connect";
         case PasswordAuthPending:
         case UserAuthPending:
-            return "waiting for remote password...";
+            return "is asked for the password";
         default:
             return M2NetDevice::findStatusText();
     }

@@ -70,25 +70,12 @@ BString RtpMidiDevice::getWebPageURL() const
 
 const char* RtpMidiDevice::findStatusText() const
 {
-    if (deleted)
-        return NetMIDIDeviceBase::findStatusText();
-    switch (getState())
-    {
-        case InvitationRejectedSent:
-        case ByeSent:
-            return "Waiting for termination...";
-        case DataInvitationSent:
-        case WaitingForDataInvitation:
-            return "Connecting (UDP data port)...";
-        case SessionEstablished:
-            return incoming ? "Connected" : "Connected (as initiator)";
-        case Idle:
-            return ! isWanted() ? NetMIDIDeviceBase::findStatusText()
-                   : incoming   ? "Pending (incoming)"
-                                : "Pending (as initiator)";
-        default:
-            return incoming ? "Connecting..." : "Connecting... (as initiator)";
-    }
+    const auto now = getState();
+    if (! deleted && now > SessionEstablished)
+        return "Disconnecting...";
+    if (! deleted && now == Idle && isWanted())
+        return "Pending";
+    return NetMIDIDeviceBase::findStatusText();
 }
 
 SessionProgress RtpMidiDevice::getProgress() const

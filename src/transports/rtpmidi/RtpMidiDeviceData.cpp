@@ -256,7 +256,8 @@ void RtpMidiDevice::reportPacketLoss()
     if (recovered > 0)
         text += ", recovered " + count (recovered) + " via recovery journal";
     Tarv::logInfo ("RTP-MIDI: %s: %s", name.c_str(), text.c_str());
-    text = Tarv::formatDateTime (std::time (nullptr)) + ": RTP-MIDI session with '" + name + "': " + text;
+    text = Tarv::formatDateTime (std::time (nullptr)) + ": the network has lost " + count (lost - recovered)
+           + " with MIDI from \"" + name + "\". Notes may be missing.";
     family().sessionListeners.callNewestFirst ([&] (Listener& listener)
                                                { listener.sessionReport (*this, text); });
 }

@@ -320,7 +320,7 @@ void RtpMidiHostDevice::setDisconnected (bool byPeer, uint32_t reason, const BSt
 
 const char* RtpMidiHostDevice::findStatusText() const
 {
-    return getState() == InvitationReceived && ! deleted ? "please confirm..."
+    return getState() == InvitationReceived && ! deleted ? "wants to connect"
                                                          : RtpMidiDevice::findStatusText();
 }
 

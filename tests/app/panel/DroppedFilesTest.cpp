@@ -28,7 +28,7 @@ TEST (DroppedFiles, importsDroppedFilesBeforeTheirPageWasEverOpen)
     ASSERT_NE (target, nullptr);
     LogCapture log;
     target->filesDropped ({ make ("one.tksp"), make ("two.tksp"), "/missing.tksp" }, 0, 0);
-    EXPECT_THAT (log.take(), testing::Contains (testing::HasSubstr ("Error importing 1 file(s).")));
+    EXPECT_THAT (log.take(), testing::Contains (testing::HasSubstr ("Not found: 1 of 3 files.")));
     const auto stored = Tarv::ApplicationSettings::getInstance()->getString ("KSProjects", "Projects");
     for (const char* name : { "old.tksp", "one.tksp", "two.tksp" })
         EXPECT_GE (stored.indexOf (name), 0) << stored;

@@ -49,9 +49,12 @@ protected:
 
     bool isErrorShown()
     {
-        return support::find<TarvTextPropertyComponent> (
-                   *page, [] (TarvTextPropertyComponent& candidate)
-                   { return candidate.getName().startsWith ("ERROR") && candidate.isVisible(); })
+        return support::find<TarvTextPropertyComponent> (*page,
+                                                         [] (TarvTextPropertyComponent& candidate) {
+                                                             return candidate.getName().startsWith (
+                                                                        "The network name needs")
+                                                                    && candidate.isVisible();
+                                                         })
                != nullptr;
     }
 

@@ -96,9 +96,9 @@ TEST_F (Updates, tellOfANewVersionOnce)
     EXPECT_EQ (check (newVersion).size(), 2u);
 
     // A new version stays known after a failed check, and is forgotten when its download has gone.
-    EXPECT_THAT (check ("no route", true), ElementsAre ("error accessing update server: no route"));
+    EXPECT_THAT (check ("no route", true), ElementsAre ("the update server doesn't answer: no route"));
     EXPECT_TRUE (update.isNewVersionAvailable());
-    EXPECT_THAT (check (R"({"status":"OK"})"), ElementsAre ("no download available for Linux"));
+    EXPECT_THAT (check (R"({"status":"OK"})"), ElementsAre ("there is no download for Linux"));
     EXPECT_FALSE (update.isNewVersionAvailable());
 }
 
@@ -131,7 +131,7 @@ TEST_F (Updates, mayGoWhileACheckRuns)
     update.checkNow();
     EXPECT_TRUE (update.isChecking());
     EXPECT_TRUE (support::runUntil ([&] { return ! update.isChecking(); }));
-    EXPECT_THAT (heard.at (0), testing::StartsWith ("error accessing update server"));
+    EXPECT_THAT (heard.at (0), testing::StartsWith ("the update server doesn't answer"));
     update.checkNow();
 }
 
@@ -149,11 +149,12 @@ TEST_F (Updates, areShownOnTheirPage)
     update.remindLater();
     window.open (std::make_unique<UpdateOnlinePanel>());
     ASSERT_TRUE (support::runUntil ([&] { return window.isStill(); }));
-    EXPECT_TRUE (has ("Not yet checked"));
+    EXPECT_TRUE (has ("To look for updates"));
     update.checkNow();
     EXPECT_TRUE (has ("Checking for updates..."));
     update.finishCheck (asked.back().c_str(), "x", false);
-    EXPECT_TRUE (has ("ERROR: invalid server response\n\nPlease check"));
+    EXPECT_TRUE (
+        has ("Can't look for updates: the update server sent an answer that can't be read\n\nCheck"));
     window.keepPictures ("update-error");
     heard.clear();
     // There is no alert, because the page says it.

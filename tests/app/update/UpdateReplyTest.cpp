@@ -13,17 +13,18 @@ TEST (UpdateReply, isReadOrExplained)
         const char *version, *error;
     } cases[] = {
         { R"({"status":"ok","downloads":{"Linux":{"version":"1.9.0"}}})", "1.9.0", "" },
-        { R"({"status":"error"})", "", "update server returned an error" },
-        { R"({"status":"%s"})", "", "update server returned an error: %s" },
+        { R"({"status":"error"})", "", "the update server reports an error" },
+        { R"({"status":"%s"})", "", "the update server reports an error: %s" },
         { R"({"status":"OK","downloads":{"Windows":{"version":"2.0"}}})", "",
-          "no download available for Linux" },
-        { R"({"status":"OK","downloads":{"Linux":{"version":2}}})", "", "no download available for Linux" },
-        { R"({"status":"OK","downloads":{"Linux":{"versi)", "", "invalid server response" },
-        { "[1]", "", "invalid server response" },
-        { "{}", "", "invalid server response" },
-        { "", "", "invalid server response" },
-        { "<html>", "", "invalid server response" },
-        { std::string (100000, '['), "", "invalid server response" },
+          "there is no download for Linux" },
+        { R"({"status":"OK","downloads":{"Linux":{"version":2}}})", "", "there is no download for Linux" },
+        { R"({"status":"OK","downloads":{"Linux":{"versi)", "",
+          "the update server sent an answer that can't be read" },
+        { "[1]", "", "the update server sent an answer that can't be read" },
+        { "{}", "", "the update server sent an answer that can't be read" },
+        { "", "", "the update server sent an answer that can't be read" },
+        { "<html>", "", "the update server sent an answer that can't be read" },
+        { std::string (100000, '['), "", "the update server sent an answer that can't be read" },
     };
 
     for (const auto& [text, version, error] : cases)

@@ -32,11 +32,11 @@ TEST (UpdateResults, areToldOnce)
     } cases[] = {
         { settingsPage, true, newer, nullptr },
         { settingsPage, true, newer,
-          "A new version is available. Please check the Update Check page in Settings." },
+          "A new version is available. To see it, open \"Online Update\" in the settings." },
         { settingsPage, true, older, "You are using the latest version." },
         { settingsPage, true, "<html>",
-          "An error occurred when checking for updates online: invalid server response\n"
-          "(maybe not connected to the Internet?)" },
+          "Can't look for updates: the update server sent an answer that can't be read\n"
+          "Check the internet connection, and try again." },
         { settingsPage, false, "<html>", nullptr },
         { settingsPage, false, older, nullptr },
         { updatesPage, true, "<html>", nullptr },

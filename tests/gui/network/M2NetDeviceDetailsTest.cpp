@@ -66,16 +66,16 @@ TEST_F (SessionPage, asksUntilThePasswordIsRight)
                                                 { return candidate.getButtonText() == "Password"; });
     ASSERT_NE (button, nullptr);
     support::click (*button);
-    ASSERT_TRUE (shows ("Enter authentication credentials:"));
+    ASSERT_TRUE (shows ("This device wants its password:"));
     EXPECT_EQ (window.field ("eUsername"), nullptr);
     window.keepPictures ("password");
 
     answer ("wrong");
     wire.run (2000);
-    ASSERT_TRUE (shows ("Your previously provided password is invalid."));
+    ASSERT_TRUE (shows ("The last password was wrong."));
     answer ("wrong again");
     wire.run (2000);
-    ASSERT_TRUE (shows ("Your previously provided password is invalid (attempt 2)."));
+    ASSERT_TRUE (shows ("The last password was wrong (attempt 2)."));
     window.keepPictures ("password-wrong");
 
     window.type ("se"); // replaces the old password
@@ -110,7 +110,7 @@ TEST_F (SessionPage, asksForTheUserToo)
     window.field ("eUsername")->setText ("Eve");
     answer ("secret");
     wire.run (2000);
-    ASSERT_TRUE (shows ("Your previously provided username is invalid."));
+    ASSERT_TRUE (shows ("The last username was wrong."));
     window.keepPictures ("user-wrong");
     window.field ("eUsername")->setText (" Anna ");
     answer ("secret");

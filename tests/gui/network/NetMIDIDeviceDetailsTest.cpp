@@ -111,7 +111,7 @@ TEST_F (DevicePage, isThatOfThePeerThatTheUserIsAskedAbout)
     family.showIncomingConnectionAlert();
     const auto question = Tarv::Alerts::getInstance()->find ("Confirm");
     ASSERT_TRUE (question);
-    EXPECT_EQ (question->text, "Allow the incoming Fake.Net connection from 'Tablet 2'?");
+    EXPECT_EQ (question->text, "\"Tablet 2\" wants to connect.");
     const auto check = question->buttons[2].action;
     ASSERT_TRUE (check.startsWith ("show.500."));
     EXPECT_TRUE (window.list->showDetailsByName (check.substring (9)));
@@ -217,7 +217,7 @@ TEST_F (DevicePage, renamesAMixer)
     EXPECT_EQ (window.button ("Refuse incoming connections"), nullptr);
 
     window.click ("Rename");
-    EXPECT_TRUE (window.shows ("Renaming will make this device a manual / fixed IP device."));
+    EXPECT_TRUE (window.shows ("From then on, it is found only at its present IP address."));
     EXPECT_EQ (window.button ("Rename"), nullptr);
     window.keepPictures ("mixer-rename");
     window.field ("eUsername")->setText ("Stage");
@@ -236,7 +236,7 @@ TEST_F (DevicePage, renamesAMixer)
 
     auto* const rename = window.button ("Rename");
     window.click ("Rename");
-    EXPECT_FALSE (window.shows ("Renaming will make this device a manual / fixed IP device."));
+    EXPECT_FALSE (window.shows ("From then on, it is found only at its present IP address."));
     auto* const ok = window.button ("OK");
     mixer.markDeleted();
     EXPECT_TRUE (runUntil ([&] { return window.shows ("Unavailable"); }));

@@ -162,7 +162,7 @@ TEST_F (NetworkSettings, protectsTheComputerInSpiteOfAWrongPort)
     EXPECT_EQ (midi2.getPassword(), "geheim");
     EXPECT_TRUE (midi2.isPasswordAuthEnabled());
     EXPECT_FALSE (settings.getSection ("MIDI.network")->getBool ("AutoAcceptAuthenticatedClients", true));
-    EXPECT_TRUE (getAdvice().startsWith ("You are securing"));
+    EXPECT_TRUE (getAdvice().startsWith ("Other devices now need"));
 
     // Without a password there is no protection.
     open();
@@ -174,7 +174,7 @@ TEST_F (NetworkSettings, protectsTheComputerInSpiteOfAWrongPort)
     EXPECT_FALSE (midi2.isPasswordAuthEnabled());
     EXPECT_TRUE (hub.isAllowAllConnections());
     EXPECT_EQ (orders.heard, std::vector<bool>{ true });
-    EXPECT_TRUE (getAdvice().startsWith ("No password entered"));
+    EXPECT_TRUE (getAdvice().startsWith ("No password is set"));
 }
 
 // There is no password yet. The user types one, and takes it back.

@@ -5,8 +5,8 @@
 
 TEST (PasswordAdvice, dependsOnThePasswordAndOnWhatWasBefore)
 {
-    const std::string welcome = "You are securing", warning = "WARNING: the password you have chosen is very "
-                                                              "short and not very secure.\n";
+    const std::string welcome = "Other devices now need this password",
+                      warning = "This password is very short, so it is easy to guess. Choose a longer one.\n";
 
     const struct
     {
@@ -26,5 +26,5 @@ TEST (PasswordAdvice, dependsOnThePasswordAndOnWhatWasBefore)
     }
     for (const bool hadProtection : { false, true })
         EXPECT_EQ (getPasswordAdvice ("", hadProtection),
-                   "No password entered: password protection is disabled.");
+                   "No password is set, so the password protection is off. Type a password to switch it on.");
 }

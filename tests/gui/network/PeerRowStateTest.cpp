@@ -34,7 +34,7 @@ TEST (PeerRowState, tellsWhatIsAndWhatToDo)
           Light::red, Blink::none, "", "Forget" },
         { Info::Offline, ConnectionKind::outgoing, false, true, "Direct IP", "",
           "Pending: off or not reachable", Light::red, Blink::none, "", "Remove" },
-        { Info::Returning, ConnectionKind::incoming, true, false, "", "", "Expecting connection from remote",
+        { Info::Returning, ConnectionKind::incoming, true, false, "", "", "Expected to connect again",
           Light::yellow, Blink::none, "Connect", "Forget" },
         { Info::Returning, ConnectionKind::outgoing, false, false, "", "", "Pending: connecting...",
           Light::yellow, Blink::none, "", "Forget" },
@@ -42,14 +42,14 @@ TEST (PeerRowState, tellsWhatIsAndWhatToDo)
           Blink::slow, "", "Cancel" },
         { Info::Connected, ConnectionKind::incoming, false, false, "", "x", "Connected", Light::green,
           Blink::none, "", "Disconnect" },
-        { Info::AwaitingAcceptance, ConnectionKind::incoming, false, false, "", "",
-          "Waiting for local acceptance", Light::green, Blink::fast, "Confirm", "Reject" },
+        { Info::AwaitingAcceptance, ConnectionKind::incoming, false, false, "", "", "Wants to connect",
+          Light::green, Blink::fast, "Confirm", "Reject" },
         { Info::AwaitingAcceptance, ConnectionKind::outgoing, false, false, "", "",
-          "Waiting for remote acceptance", Light::yellow, Blink::slow, "", "Cancel" },
-        { Info::AwaitingPassword, ConnectionKind::outgoing, false, false, "", "",
-          "Waiting for local password", Light::yellow, Blink::fast, "", "Cancel" },
-        { Info::AwaitingPassword, ConnectionKind::incoming, false, false, "", "",
-          "Waiting for remote password", Light::yellow, Blink::slow, "", "Cancel" },
+          "Must accept this computer", Light::yellow, Blink::slow, "", "Cancel" },
+        { Info::AwaitingPassword, ConnectionKind::outgoing, false, false, "", "", "Wants its password",
+          Light::yellow, Blink::fast, "", "Cancel" },
+        { Info::AwaitingPassword, ConnectionKind::incoming, false, false, "", "", "Is asked for the password",
+          Light::yellow, Blink::slow, "", "Cancel" },
     };
 
     for (const auto& c : cases)
@@ -101,6 +101,8 @@ TEST (PeerRowState, saysWhyAConnectionEnded)
 {
     EXPECT_EQ (describeEnd (Tr::DisconnectCode::rejected, "x on client"), "auto-rejected");
     EXPECT_EQ (describeEnd (Tr::DisconnectCode::other, "shut down on server"), "shut down");
+    EXPECT_EQ (describeEnd (Tr::DisconnectCode::other, "remote MIDI setup error on server"),
+               "its MIDI ports can't be opened");
 
     using Code = Tr::DisconnectCode;
     constexpr auto outgoing = ConnectionKind::outgoing, incoming = ConnectionKind::incoming;

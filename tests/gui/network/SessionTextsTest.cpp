@@ -36,11 +36,10 @@ TEST (SessionTexts, tellTheLatency)
 TEST (SessionTexts, sayWhatWasWrongWithThePassword)
 {
     using namespace Tr::M2Net;
-    EXPECT_STREQ (SessionTexts::askForCredentials (0, 3).c_str(), "Enter authentication credentials:");
-    EXPECT_STREQ (SessionTexts::askForCredentials (wrongPassword, 1).c_str(),
-                  "Your previously provided password is invalid.");
+    EXPECT_STREQ (SessionTexts::askForCredentials (0, 3).c_str(), "This device wants its password:");
+    EXPECT_STREQ (SessionTexts::askForCredentials (wrongPassword, 1).c_str(), "The last password was wrong.");
     EXPECT_STREQ (SessionTexts::askForCredentials (wrongPassword, 3).c_str(),
-                  "Your previously provided password is invalid (attempt 3).");
+                  "The last password was wrong (attempt 3).");
     EXPECT_STREQ (SessionTexts::askForCredentials (unknownUser | wrongPassword, 2).c_str(),
-                  "Your previously provided username is invalid (attempt 2).");
+                  "The last username was wrong (attempt 2).");
 }

@@ -35,8 +35,8 @@ TEST (ProjectList, tellsHowManyFilesWereRefused)
 {
     EXPECT_EQ (ProjectList::textForRefused ({}, 3), "");
     EXPECT_EQ (ProjectList::textForRefused ({ "/a b/my song.tksp" }, 1),
-               "Error importing file 'my song.tksp'.");
-    EXPECT_EQ (ProjectList::textForRefused ({ "/x" }, 3), "Error importing 1 file(s).");
+               "There is no file \"my song.tksp\".");
+    EXPECT_EQ (ProjectList::textForRefused ({ "/x" }, 3), "Not found: 1 of 3 files.");
 }
 
 namespace
@@ -136,7 +136,7 @@ TEST_F (ProjectsPage, keepsTheListWhenFilesAreDroppedBeforeItWasShown)
     open().importProjectFiles (
         { make ("one.tksp"), juce::File ("/missing.tksp"), make ("Zwei – für Łukasz.tksp") });
     ASSERT_TRUE (support::waitForBox());
-    EXPECT_EQ (support::messageOf (*support::frontBox()), "Error importing 1 file(s).");
+    EXPECT_EQ (support::messageOf (*support::frontBox()), "Not found: 1 of 3 files.");
     support::pressButton ("ok");
     ASSERT_TRUE (runUntil ([&] { return names().size() == 3; }));
     EXPECT_THAT (names(), ElementsAre ("old", "one", "Zwei – für Łukasz"));

@@ -29,10 +29,10 @@ TEST (VirtualPortTexts, sortPortsAndNameThoseThatFailed)
 
     const auto failed = [] (size_t count)
     { return VirtualPortTexts::textForFailed (std::vector<Tarv::BString> (count, "P")); };
-    EXPECT_EQ (failed (1), "Error deleting virtual MIDI port 'P'");
-    EXPECT_EQ (failed (2), "Error deleting these virtual MIDI ports:\nP\nP");
-    EXPECT_EQ (failed (9), "Error deleting these virtual MIDI ports:\nP\nP\nP\nP\nP\nP\nP\nP\nP");
-    EXPECT_EQ (failed (10), "Error deleting these 10 virtual MIDI ports.");
+    EXPECT_EQ (failed (1), "The virtual MIDI port \"P\" was removed before.");
+    EXPECT_EQ (failed (2), "These virtual MIDI ports were removed before:\nP\nP");
+    EXPECT_EQ (failed (9), "These virtual MIDI ports were removed before:\nP\nP\nP\nP\nP\nP\nP\nP\nP");
+    EXPECT_EQ (failed (10), "10 of these virtual MIDI ports were removed before.");
 }
 
 namespace Tr

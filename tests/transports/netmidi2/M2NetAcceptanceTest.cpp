@@ -115,7 +115,7 @@ TEST_F (M2NetAcceptanceTest, aPasswordOpensTheSession)
     client.connect();
     wire.run (100);
     EXPECT_EQ (client.getState(), State::PasswordAuthPending);
-    EXPECT_EQ (client.getStatusText(), "Password required");
+    EXPECT_EQ (client.getStatusText(), "wants its password");
 
     EXPECT_TRUE (client.sendPasswordAuthentication ("wrong"));
     EXPECT_TRUE (wire.runUntil (3000, [&] { return client.getState() == State::PasswordAuthPending; }));
@@ -548,7 +548,7 @@ TEST_F (M2NetAcceptanceTest, theUserAcceptsOneOfTwoDevicesWithOneName)
     sendFrom (real, makeInvitation());
     auto& session = getHostSession();
     EXPECT_EQ (session.getState(), State::AwaitingAcceptance);
-    EXPECT_EQ (session.getStatusText(), "please confirm...");
+    EXPECT_EQ (session.getStatusText(), "wants to connect");
     session.connect();
     wire.run (5);
     EXPECT_THAT (toReal, testing::Contains (testing::StartsWith ("Invitation Accepted")));

@@ -21,7 +21,7 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
 {
     auto& client = connectClient();
     auto& session = getHostSession();
-    EXPECT_EQ (client.getStatusText(), "Connected (as initiator)");
+    EXPECT_EQ (client.getStatusText(), "Connected");
     EXPECT_EQ (session.getStatusText(), "Connected");
     EXPECT_EQ (session.getVisibleName(), "Laptop");
 

@@ -35,7 +35,7 @@ TEST_F (RtpMidiSessionTest, playsAndSaysGoodbye)
 {
     auto& client = connectClient();
     auto& session = getHostSession();
-    EXPECT_EQ (client.getStatusText(), "Connected (as initiator)");
+    EXPECT_EQ (client.getStatusText(), "Connected");
     EXPECT_EQ (session.getStatusText(), "Connected");
     EXPECT_EQ (session.getVisibleName(), "Laptop");
     EXPECT_TRUE (client.play ({ 0x90, 60, 100 }) && session.play ({ 0x90, 60, 100 }));
