@@ -98,7 +98,8 @@ bool MidiInputBase::take (MIDIMessage& message)
     const Delivery delivery (*this);
     if (delivery.count >= maxDeliveries)
     {
-        Tarv::logError ("%s: MIDI feedback (data lost)", displayName().c_str());
+        Tarv::logError ("%s: MIDI runs in a circle, and some of it was lost. End one of its routes.",
+                        displayName().c_str());
         return false;
     }
     if (message.length == 1 && message.data[0] >= 0xF8 && delivery.count < maxDirectRealtimeBytes)
@@ -198,7 +199,8 @@ void MidiInputBase::drain()
     for (int pass = 0; takeQueue(); ++pass)
     {
         if (pass == maxPasses)
-            Tarv::logError ("%s: recursive MIDI feedback (data lost)", displayName().c_str());
+            Tarv::logError ("%s: MIDI runs in a circle, and some of it was lost. End one of its routes.",
+                            displayName().c_str());
         if (pass >= maxPasses)
             continue;
 

@@ -148,7 +148,8 @@ bool MidiManager::sendToPort (MidiManagerDev& entry, MIDIAlias* alias, MIDIMessa
     if (level.isTooDeep())
     {
         if (! entry.feedbackLogged.exchange (true))
-            Tarv::logError ("%s: MIDI feedback (data lost)", entry.displayName().c_str());
+            Tarv::logError ("%s: MIDI runs in a circle, and some of it was lost. End one of its routes.",
+                            entry.displayName().c_str());
         return false;
     }
 

@@ -192,7 +192,9 @@ TEST (MidiInputBase, EndlessFeedbackEndsWithAnError)
         Recorder recorder (input);
         recorder.reaction = [&] (const Bytes&) { input.inject (message); };
         input.deliver (message);
-        EXPECT_THAT (log.take(), ElementsAre ("1 Keys: recursive MIDI feedback (data lost)"));
+        EXPECT_THAT (
+            log.take(),
+            ElementsAre ("1 Keys: MIDI runs in a circle, and some of it was lost. End one of its routes."));
         EXPECT_GT (recorder.messages.size(), 8000u);
 
         recorder.reaction = nullptr;

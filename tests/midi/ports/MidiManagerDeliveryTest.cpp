@@ -143,7 +143,9 @@ TEST_F (MidiManagerDeliveryTest, FeedbackThroughAListenerEnds)
     EXPECT_TRUE (send (out ("Synth")));
     EXPECT_TRUE (send (out ("Synth")));
     EXPECT_EQ (family.takeSent ("Synth").size(), 2u * 64);
-    EXPECT_THAT (log.take(), ElementsAre ("1 Synth: MIDI feedback (data lost)"));
+    EXPECT_THAT (
+        log.take(),
+        ElementsAre ("1 Synth: MIDI runs in a circle, and some of it was lost. End one of its routes."));
 }
 
 // Opening and closing a port takes time, and messages pass meanwhile.
