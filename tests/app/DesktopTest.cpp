@@ -479,13 +479,13 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenAPeerWantsToConnect)
 
     const auto peer = startPeer ({ "-netName", "<b>$(id)%s", "-netConnect", "host0" });
     ASSERT_TRUE (waitFor ([&] { return platform::describeWindow (window).visible; }));
-    ASSERT_TRUE (waitFor ([&] { return notices.holds ("Incoming"); }));
+    ASSERT_TRUE (waitFor ([&] { return notices.holds ("wants to connect"); }));
     EXPECT_TRUE (waitFor ([] { return ! isIconStill(); }));
     const auto [number, notice] = *notices.getShown().rbegin();
     EXPECT_EQ (notice.program, "Tarv Network");
     EXPECT_EQ (notice.icon, "tarv-network");
     EXPECT_EQ (notice.title, "Tarv Network");
-    EXPECT_EQ (notice.text, "Incoming connection from '&lt;b&gt;$(id)%s'. Accept?");
+    EXPECT_EQ (notice.text, "\"&lt;b&gt;$(id)%s\" wants to connect. Accept?");
 
     // A user who works in another program can go on there.
     support::pressRealKey (XK_Return);
@@ -497,7 +497,7 @@ TEST_F (OnTheDesktopInANetwork, tellsWhenAPeerWantsToConnect)
     EXPECT_TRUE (waitFor ([&] { return ! other.hasKeyboard(); }));
 
     later ({ "-netConnectOrAccept", "<b>$(id)%s" });
-    EXPECT_TRUE (waitFor ([&] { return ! notices.holds ("Incoming"); }));
+    EXPECT_TRUE (waitFor ([&] { return ! notices.holds ("wants to connect"); }));
     ASSERT_TRUE (waitFor (isIconStill));
     EXPECT_NE (pictureOfIcon(), atRest);
     peer->send (SIGTERM);

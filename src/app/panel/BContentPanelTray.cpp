@@ -68,7 +68,7 @@ void BContentPanel::notifyIncomingConnection (const BString& peer)
 {
     if (! Notify::incomingConnection.isOn() || suspended || BWindow::mainWindow->isInFront())
         return;
-    showTrayNotice (BString::format ("Incoming connection from '%s'. Accept?", peer.c_str()), peer);
+    showTrayNotice (BString::format ("\"%s\" wants to connect. Accept?", peer.c_str()), peer);
     BWindow::mainWindow->showWithoutKeyboard();
 }
 

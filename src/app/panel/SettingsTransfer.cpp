@@ -57,8 +57,8 @@ static void exportSettingsAs (const juce::File& typed)
     const auto file = typed.getSiblingFile (typed.getFileName() + extension);
     if (! file.exists())
         return SettingsTransfer::exportSettingsTo (file);
-    DialogBoxW::confirmAsync ("There is already a file '" + file.getFileName()
-                                  + "'.\nDo you want to replace it?",
+    DialogBoxW::confirmAsync ("There is already a file \"" + file.getFileName()
+                                  + "\".\nDo you want to replace it?",
                               [file] (bool confirmed, const DialogBoxW::ReturnInfo&)
                               {
                                   if (confirmed)
@@ -85,7 +85,7 @@ void SettingsTransfer::exportSettings()
 // Shows the error in a box as well, so that users don't rely on a copy of their settings that doesn't exist.
 static void reportError (const char* what, const BString& path)
 {
-    const auto text = BString::format ("Cannot %s settings file '%s'.", what, path.c_str());
+    const auto text = BString::format ("Can't %s the settings file \"%s\".", what, path.c_str());
     Tarv::logError (text);
     DialogBoxW::showError (text);
 }

@@ -58,8 +58,7 @@ void NetMidiQuestions::onTimer (Tarv::BTimer*)
         const auto client = session->getRemoteIdentity();
         PeerAlert alert (confirmId, netMidiSettingsKey (client));
         alert.title = "Accept Incoming Connection";
-        alert.text = BString::format ("Do you want to allow the incoming network MIDI connection from '%s'?",
-                                      client.peer.uniqueName().c_str());
+        alert.text = BString::format ("\"%s\" wants to connect.", client.peer.uniqueName().c_str());
         if (session->lacksBond())
             alert.text += " It can't show that it is the computer that was connected before.";
         alert.offerAccept();
@@ -76,8 +75,7 @@ void NetMidiQuestions::onTimer (Tarv::BTimer*)
     const auto target = client->getTarget().identity;
     PeerAlert alert (passwordId, netMidiSettingsKey (target));
     alert.title = "Enter Password";
-    alert.text = BString::format ("The network MIDI connection to '%s' requires a password.",
-                                  target.peer.uniqueName().c_str());
+    alert.text = BString::format ("\"%s\" wants its password.", target.peer.uniqueName().c_str());
     alert.offerPage();
     alert.offerReject ("Cancel");
     alerts->post (alert);

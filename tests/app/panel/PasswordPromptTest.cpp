@@ -78,19 +78,18 @@ protected:
 TEST_F (PasswordPrompt, asksForOneServerAfterTheOther)
 {
     auto studioClient = askingClientOf (studio, "Studio");
-    ASSERT_TRUE (isAskedFor ("Studio requires a password.\n["));
+    ASSERT_TRUE (isAskedFor ("\"Studio\" wants its password.\n["));
     auto stageClient = askingClientOf (stage, "Stage");
     ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (findOrExpectPeer ("Stage")); }));
 
     type ("for studio");
     EXPECT_EQ (passwordAt (studioClient), "for studio");
-    ASSERT_TRUE (isAskedFor ("Stage requires a password.\n["));
+    ASSERT_TRUE (isAskedFor ("\"Stage\" wants its password.\n["));
     studioClient.send (QTMNP_MT_SessionPasswordIncorrect);
     ASSERT_TRUE (runUntil ([&] { return hub.isPasswordRequested (findOrExpectPeer ("Studio")); }));
     type ("for stage");
     EXPECT_EQ (passwordAt (stageClient), "for stage");
-    ASSERT_TRUE (
-        isAskedFor ("Studio requires a password. The previously entered password is not correct.\n["));
+    ASSERT_TRUE (isAskedFor ("\"Studio\" wants its password. The last one was wrong.\n["));
     support::keepPictures (*frontBox(), "password-prompt");
 
     pressButton ("cancel");
@@ -122,7 +121,7 @@ TEST_F (PasswordPrompt, staysWhileTheServerWaits)
 
     // The box closes when the attempt ends.
     client.send (QTMNP_MT_SessionPasswordIncorrect);
-    ASSERT_TRUE (isAskedFor ("not correct"));
+    ASSERT_TRUE (isAskedFor ("was wrong"));
     client.send (QTMNP_MT_Disconnect, toBytes ("user disconnected on server"));
     EXPECT_TRUE (support::waitForNoBox());
 }

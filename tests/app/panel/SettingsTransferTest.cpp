@@ -92,7 +92,7 @@ TEST (SettingsTransfer, givesTypedNamesTheEndingThatTheImportShows)
         transfer.exportSettings();
         ASSERT_TRUE (support::waitForBox());
         EXPECT_EQ (support::messageOf (*support::frontBox()),
-                   "There is already a file 'Tour 1.2.tkss'.\nDo you want to replace it?");
+                   "There is already a file \"Tour 1.2.tkss\".\nDo you want to replace it?");
         support::pressButton (answer);
         ASSERT_TRUE (support::waitForNoBox());
         support::runMessages();

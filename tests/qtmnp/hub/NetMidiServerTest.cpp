@@ -531,7 +531,7 @@ TEST_F (IncomingPeers, areAskedAboutOnce)
     EXPECT_EQ (heard.events.next(), "request Studio");
     EXPECT_TRUE (waitFor ([] { return Tarv::Alerts::getInstance()->find ("NetMIDIConfirm").has_value(); }));
     const auto alert = Tarv::Alerts::getInstance()->find ("NetMIDIConfirm");
-    EXPECT_EQ (alert->text, "Do you want to allow the incoming network MIDI connection from 'Studio'?");
+    EXPECT_EQ (alert->text, "\"Studio\" wants to connect.");
     Tarv::Alerts::getInstance()->buttonPressed (alert->id, alert->buttons[0].action);
     EXPECT_EQ (studio.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
     EXPECT_EQ (heard.events.next(), "ports Studio");
