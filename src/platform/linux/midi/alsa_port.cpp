@@ -195,10 +195,10 @@ int64_t AlsaPort::sendWaiting (int64_t now)
     return never;
 }
 
-void AlsaPort::breakOff()
+void AlsaPort::breakOff (bool evenForPrograms)
 {
     const Lock hold (sendLock);
-    isBrokenOff = isForDevice;
+    isBrokenOff = isForDevice || evenForPrograms;
     AlsaMidi::instance().wake();
 }
 
