@@ -1,6 +1,6 @@
 #include "app/NoticeTexts.h"
 
-#include "gui/network/PeerRowState.h"
+#include "gui/network/list/PeerRowState.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "netmidi/NetworkProtocol.h"
 

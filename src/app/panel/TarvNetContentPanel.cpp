@@ -4,7 +4,7 @@
 #include "app/panel/MainLayout.h"
 #include "app/panel/PageList.h"
 #include "app/panel/WindowCommand.h"
-#include "gui/network/NetMIDIHostList.h"
+#include "gui/network/list/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/widgets/TitleLabel.h"

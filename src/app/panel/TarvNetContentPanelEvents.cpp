@@ -1,8 +1,8 @@
 #include "app/NoticeTexts.h"
 #include "app/panel/TarvNetContentPanel.h"
-#include "gui/network/HiddenDevices.h"
-#include "gui/network/NetMIDIHostEntry.h"
-#include "gui/network/NetMIDIHostList.h"
+#include "gui/network/list/HiddenDevices.h"
+#include "gui/network/list/NetMIDIHostEntry.h"
+#include "gui/network/list/NetMIDIHostList.h"
 #include "netmidi/NetworkProtocol.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "app/panel/PageList.h"
 #include "app/panel/TarvNetContentPanel.h"
 #include "app/panel/WindowCommand.h"
-#include "gui/network/NetMIDIHostList.h"
+#include "gui/network/list/NetMIDIHostList.h"
 #include "gui/pages/LogWindowContent.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 

@@ -1,6 +1,6 @@
 #include "app/panel/TarvNetContentPanel.h"
 #include "app/panel/WindowCommand.h"
-#include "gui/network/NetMIDIHostList.h"
+#include "gui/network/list/NetMIDIHostList.h"
 #include "gui/pages/AlertsGUI.h"
 #include "gui/pages/AlertsGUIPanel.h"
 #include "gui/pages/KSPlayerPanel.h"

@@ -7,7 +7,7 @@
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
 #include "foundation/juce/JuceText.h"
-#include "gui/network/NetMidiServerSettingsContent.h"
+#include "gui/network/settings/NetMidiServerSettingsContent.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/rows/AppSettingsBooleanPropertyComponent.h"

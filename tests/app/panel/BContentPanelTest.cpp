@@ -6,7 +6,7 @@
 #include "app/panel/TarvNetContentPanel.h"
 #include "engine/KsMaster.h"
 #include "foundation/ApplicationSettings.h"
-#include "gui/network/HiddenDevices.h"
+#include "gui/network/list/HiddenDevices.h"
 #include "gui/toolkit/look/WindowBounds.h"
 #include "gui/toolkit/stack/SubWindowContent.h"
 #include "midi/virtual/UserPorts.h"

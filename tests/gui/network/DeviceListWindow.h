@@ -1,8 +1,8 @@
 #pragma once
 
-#include "gui/network/NetMIDIHostEntry.h"
-#include "gui/network/NetMIDIHostList.h"
-#include "gui/network/NetMIDIProviderDevices.h"
+#include "gui/network/list/NetMIDIHostEntry.h"
+#include "gui/network/list/NetMIDIHostList.h"
+#include "gui/network/list/NetMIDIProviderDevices.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"

@@ -1,9 +1,9 @@
 // ctest: address-only
-#include "gui/network/ConnectTarget.h"
-#include "gui/network/ConnectionRow.h"
 #include "gui/network/DeviceListWindow.h"
-#include "gui/network/DeviceRowState.h"
-#include "gui/network/NetMIDIProviderQTMNP.h"
+#include "gui/network/connect/ConnectTarget.h"
+#include "gui/network/list/ConnectionRow.h"
+#include "gui/network/list/DeviceRowState.h"
+#include "gui/network/list/NetMIDIProviderQTMNP.h"
 #include "netmidi/FakeNetFamily.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "transports/common/PeerSessions.h"

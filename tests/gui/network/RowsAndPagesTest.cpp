@@ -1,7 +1,7 @@
 // ctest: address-only
 #include "foundation/juce/JuceText.h"
 #include "gui/network/DeviceListWindow.h"
-#include "gui/network/HiddenDevices.h"
+#include "gui/network/list/HiddenDevices.h"
 #include "gui/pages/AlertEntry.h"
 #include "gui/pages/AlertsGUI.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"

@@ -1,5 +1,5 @@
 // ctest: prompt address-only link=Xtst timeout=300
-#include "gui/network/EnterPasswordPanel.h"
+#include "gui/network/details/EnterPasswordPanel.h"
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
 #include "gui/toolkit/boxes/BoxesOnScreen.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
