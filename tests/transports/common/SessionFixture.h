@@ -163,7 +163,7 @@ protected:
         wire.watch = [this, peer] (const Tarv::BNetAddress& to, MemoryWire::Bytes bytes)
         {
             for (const uint8_t i : { 0, 1 })
-                if (const uint8_t end[] = { 0x80, static_cast<uint8_t> (60 + 4 * i) };
+                if (const uint8_t end[] = { 0x80, static_cast<uint8_t> (60 + 4 * i), 64 };
                     wire.lossPercent == 0 && to.sameHost (peer)
                     && std::search (bytes.begin(), bytes.end(), std::begin (end), std::end (end))
                            != bytes.end())
