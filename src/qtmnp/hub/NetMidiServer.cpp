@@ -450,8 +450,11 @@ void NetMidiServer::onClientDisconnected (ClientConnection& session, const NetMi
         return;
     }
 
+    const auto own = manager.findTarget (client.peer);
     if (isFinalForServer (code))
     {
+        if (own != nullptr)
+            own->cancelRecheck();
         forgetClient (client.peer);
         manager.forgetPeer (client.peer);
     }
@@ -459,8 +462,7 @@ void NetMidiServer::onClientDisconnected (ClientConnection& session, const NetMi
         rememberClient (client.peer);
     if (code == DisconnectCode::shutdown || code == DisconnectCode::dropped)
         manager.queryAllNow();
-    if (const auto own = manager.findTarget (client.peer);
-        own != nullptr && code == DisconnectCode::doubleConnection)
+    if (own != nullptr && code == DisconnectCode::doubleConnection)
         own->recheckConnection();
     manager.peerChanged (client.peer);
 }

@@ -219,6 +219,25 @@ TEST_F (OutgoingConnections, thatMeetEndWithOneSession)
     acceptFully (studio);
 }
 
+// The user of the other computer disconnects before this computer has checked which session is left.
+TEST_F (OutgoingConnections, thatMeetEndForTheOtherUser)
+{
+    studio.open();
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto outgoing = studio.accept();
+    hub.getServer().rememberClient (findOrExpectPeer ("Studio"));
+    auto incoming = knock ("Studio");
+    EXPECT_EQ (outgoing.waitForEnd(), "double connection on client");
+    EXPECT_TRUE (waitUntilReady ("Studio"));
+
+    incoming.send (QTMNP_MT_Disconnect, toBytes ("user disconnected on client"));
+    const std::string farewell = "disconnected Studio: remote user disconnected on client";
+    EXPECT_THAT (heard.events.takeUntil (farewell), Contains (farewell));
+    const auto own = hub.findTarget (findOrExpectPeer ("Studio"));
+    EXPECT_FALSE (own->isToRecheck());
+    EXPECT_EQ (own->getSessionState(), SessionState::idle);
+}
+
 TEST_F (OutgoingConnections, endForAPeerThatCallsMeanwhile)
 {
     studio.open();
