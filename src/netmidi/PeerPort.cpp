@@ -97,7 +97,7 @@ void PeerPort::dismissPorts (const BString& fromPeerName, const BString& toPeerN
     dismiss (false, toPeerName);
     for (const bool isInput : { true, false })
         if (! virtualName.isEmpty())
-            dismiss (isInput, ZMIDIFactory::makePortName (isInput, virtualName));
+            dismiss (isInput, ZMIDIFactory::findShownName (isInput, virtualName));
 }
 
 PeerPort::Ends PeerPort::findVirtualPorts() const
@@ -109,7 +109,7 @@ PeerPort::Ends PeerPort::findVirtualPorts() const
     const auto find = [&] (bool isInput)
     {
         return manager->getDevice (
-            manager->findDeviceIndex (ZMIDIFactory::makePortName (isInput, name), isInput, TypeCode::ZMID),
+            manager->findDeviceIndex (ZMIDIFactory::findShownName (isInput, name), isInput, TypeCode::ZMID),
             isInput);
     };
     return { find (true), find (false) };

@@ -68,7 +68,7 @@ uint8_t sidesOf (const VirtualPort& port)
 // Null while the port list doesn't contain the new port yet. The keeper runs again when the list has changed.
 MIDIAlias* findVirtualAlias (bool isInput, const BString& name)
 {
-    return MIDIAliasManager::instance()->findAlias (ZMIDIFactory::makePortName (isInput, name),
+    return MIDIAliasManager::instance()->findAlias (ZMIDIFactory::findShownName (isInput, name),
                                                     isInput ? MIDIAlias::input : MIDIAlias::output);
 }
 

@@ -284,6 +284,20 @@ TEST_F (PeerPorts, belongToOnePeerOnly)
     EXPECT_TRUE (virtualPorts.hasPortName ("Konferenzraum Rechner Nr. 1 2"));
 }
 
+// In the MIDI manager, these ports of the user have the same names as the peer's.
+TEST_F (PeerPorts, playBesideSimilarPortsOfTheUser)
+{
+    for (const auto* name : { "To Studio", "From Studio" })
+        ASSERT_TRUE (virtualPorts.addPortPair (name, true));
+    mixers.report (true, "Studio", "10.0.0.1").connect();
+    ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+    const auto systemName = [] (const MIDIAlias* alias)
+    { return std::string (alias->getPort()->getDescriptor()->nativeName.c_str()); };
+    auto* router = MIDIRouter::instance();
+    EXPECT_EQ (systemName (router->getRoute (0)->getTo()), "Studio");
+    EXPECT_EQ (systemName (router->getRoute (1)->getFrom()), "Studio");
+}
+
 TEST_F (PeerPorts, stayAwayWhenTheUserDeletesThem)
 {
     auto& mixer = mixers.report (true, "SQ", "10.0.0.1");

@@ -61,6 +61,20 @@ BString ZMIDIFactory::addDirectionSuffix (bool isInput, const BString& name)
     return name.endsWith (word) ? name : name + " " + word;
 }
 
+BString ZMIDIFactory::findShownName (bool isInput, const BString& name)
+{
+    if (auto* family = getExisting())
+    {
+        const auto cut = cutPortName (name);
+        const Lock hold (family->lock);
+        family->refreshDescriptors();
+        for (const auto* port : isInput ? family->inputs : family->outputs)
+            if (port->nativeName == cut)
+                return port->displayName();
+    }
+    return makePortName (isInput, name);
+}
+
 // --- As a family --------------------------------------------------------------------------------------
 
 int32_t ZMIDIFactory::typeCode() const

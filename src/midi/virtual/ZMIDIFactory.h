@@ -51,6 +51,10 @@ public:
     static Tarv::BString makePortName (bool isInput, const Tarv::BString& name);
     static Tarv::BString addDirectionSuffix (bool isInput, const Tarv::BString& name);
 
+    // Returns the name that the MIDI manager shows for a port. That is the result of `makePortName`, with a
+    // number if several ports have it, such as "Studio" and "To Studio".
+    static Tarv::BString findShownName (bool isInput, const Tarv::BString& name);
+
     std::vector<VirtualPort> listPorts() const;                                          // the oldest first
     uint32_t findPort (const Tarv::BString& inName, const Tarv::BString& outName) const; // 0: no such port
     bool hasPort (uint32_t number) const;

@@ -208,7 +208,7 @@ void ZMIDIFactory::closeOwnPort (bool isInput, const BString& name)
     if (manager == nullptr || name.isEmpty())
         return;
 
-    const auto shown = makePortName (isInput, name);
+    const auto shown = findShownName (isInput, name);
     if (isInput)
         manager->closeInput (manager->findOrAddInput (shown, TypeCode::ZMID, false));
     else

@@ -3,7 +3,6 @@
 #include "foundation/Singleton.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
-#include "midi/virtual/ZMIDIFactory.h"
 #include "netmidi/NetMIDIFactoryBase.h"
 #include "netmidi/PeerPortKeeper.h"
 #include "platform/lock.h"
@@ -11,6 +10,7 @@
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -101,12 +101,13 @@ static void addPortsForPeers (std::set<const MidiManagerDev*>& entries)
     const auto* keeper = PeerPortKeeper::getExisting();
     if (manager == nullptr || keeper == nullptr)
         return;
-    for (const auto& name : keeper->getPortNames())
-        for (const bool isInput : { true, false })
-            entries.insert (
-                manager->getDevice (manager->findDeviceIndex (ZMIDIFactory::makePortName (isInput, name),
-                                                              isInput, TypeCode::ZMID),
-                                    isInput));
+    const auto names = keeper->getPortNames();
+    for (const bool isInput : { true, false })
+        for (int i = 0; i < manager->countDevices (isInput); ++i)
+            if (const auto* entry = manager->getDevice (i, isInput);
+                entry != nullptr && entry->typeCode() == TypeCode::ZMID
+                && std::ranges::binary_search (names, entry->getDescriptor()->nativeName))
+                entries.insert (entry);
 }
 
 // A peer can open only the ports that it is shown.
