@@ -361,11 +361,12 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
 
     const auto shownName = ZMIDIFactory::cutPortName (port.name);
     const auto present = ZMIDIFactory::instance()->listPorts();
+    // A port "studio" of the user is meant for the peer "Studio", too.
     const auto users = std::find_if (
         present.begin(), present.end(),
         [&] (const auto& info)
         {
-            return (info.inName == shownName || info.outName == shownName)
+            return info.name().equals (shownName, true)
                    && std::none_of (ports.begin(), ports.end(),
                                     [&] (const auto& other)
                                     { return other.second.isOurs && other.second.number == info.number; });
@@ -373,6 +374,7 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
     port.isOurs = users == present.end();
     if (! port.isOurs)
     {
+        port.name = users->name();
         port.number = users->number;
         port.sides = sidesOf (*users);
         return true;

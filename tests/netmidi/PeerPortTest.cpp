@@ -298,6 +298,16 @@ TEST_F (PeerPorts, playBesideSimilarPortsOfTheUser)
     EXPECT_EQ (systemName (router->getRoute (1)->getFrom()), "Studio");
 }
 
+TEST_F (PeerPorts, areThoseOfTheUserEvenIfTheirCaseDiffers)
+{
+    ASSERT_TRUE (virtualPorts.addPortPair ("studio", true));
+    auto& mixer = mixers.report (true, "Studio", "10.0.0.1");
+    mixer.connect();
+    EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+    EXPECT_EQ (ports().size(), 1u) << "the user's port would be silent";
+    EXPECT_EQ (mixer.getVirtualPortName(), "studio");
+}
+
 TEST_F (PeerPorts, stayAwayWhenTheUserDeletesThem)
 {
     auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
