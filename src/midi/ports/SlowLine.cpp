@@ -102,9 +102,10 @@ SendQueue::Message* findVoid (SendQueue::Messages& waiting, Bytes message)
 
 Fate admitToSlowLine (SendQueue::Messages& waiting, Bytes message)
 {
-    if (message.empty() || message[0] == clock || message[0] == activeSensing)
+    const bool isFull = waiting.size() >= maxQueued;
+    if (message.empty() || message[0] == activeSensing || (message[0] == clock && isFull))
         return Fate::settled;
-    if (! isShort (message) || waiting.size() < maxQueued)
+    if (! isShort (message) || ! isFull)
         return Fate::waits;
     if (isNoteOn (message))
         return Fate::refused;

@@ -126,7 +126,7 @@ TEST (SlowLine, oneThatIsFullGetsTheLastOfEachValueAndAllEndsOfNotes)
     }
 }
 
-TEST (SlowLine, oneWithRoomGetsAllButTheClock)
+TEST (SlowLine, oneWithRoomGetsAllButActiveSensing)
 {
     Line line;
     line.waiting.push_back ({ Message (30000, 0xF0), 0, {} }); // long messages don't count
@@ -135,11 +135,11 @@ TEST (SlowLine, oneWithRoomGetsAllButTheClock)
              { { 0x80, 60, 1 }, Fate::waits },
              { { 0xB0, 7, 1 }, Fate::waits },
              { { 0xB0, 7, 2 }, Fate::waits },
-             { { 0xF8 }, Fate::settled },
+             { { 0xF8 }, Fate::waits }, // a drum machine that misses one stays behind
              { { 0xFE }, Fate::settled },
          })
         EXPECT_EQ (line.send (message), fate);
-    EXPECT_EQ (line.waiting.size(), 5u);
+    EXPECT_EQ (line.waiting.size(), 6u);
 }
 
 TEST (SlowLine, whatHasBegunToGoOutStays)
