@@ -194,9 +194,15 @@ TEST (AlsaPorts, tellWhenTheLastProgramHasLeft)
     for (int run = 0; run < 3; ++run)
     {
         auto first = std::make_unique<Program> ("Synth"), second = std::make_unique<Program> ("Synth");
-        first->send ({ 0x90, 60, 64 });
-        EXPECT_EQ (recorder.next(), "90 3C 40");
+        for (const auto* program : { &first, &second })
+        {
+            (*program)->send ({ 0x90, 60, 64 });
+            EXPECT_EQ (recorder.next(), "90 3C 40");
+        }
+        first->send ({ 0x91, 50, 64 });
+        EXPECT_EQ (recorder.next(), "91 32 40");
         first.reset();
+        EXPECT_EQ (recorder.next(), "81 32 00") << "what only the first one held";
         second->send ({ 0x90, 61, 64 });
         EXPECT_EQ (recorder.next(), "90 3D 40");
         second.reset(); // without ending its notes, as if it had been killed

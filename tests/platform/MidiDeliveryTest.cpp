@@ -1,3 +1,4 @@
+#include "platform/linux/midi/alsa_port.h"
 #include "platform/linux/midi/midi_delivery.h"
 #include "platform/lock.h"
 
@@ -124,4 +125,20 @@ TEST (MidiDelivery, tellsThatSomethingIsMissing)
     EXPECT_TRUE (end.deliver (scratch, 0, next));
     EXPECT_EQ (recorder.gaps, 1);
     end.setReceiver (nullptr);
+}
+
+// The keyboard played at ALSA's sequencer. The program that plays on is at a JACK server.
+TEST (MidiDelivery, endsTheNotesOfAKeyboardThatLeavesAProgram)
+{
+    Recorder recorder;
+    platform::AlsaPort port (MidiPort::Direction::receiving, "Stage", false, 0);
+    const auto atServer = std::make_shared<Played>();
+    port.setTwin (atServer);
+    port.setReceiver (&recorder);
+    const platform::AlsaPort::Sender keyboard{ 20, 0 };
+    const uint8_t note[] = { 0x90, 60, 64 };
+    EXPECT_TRUE (port.take (keyboard, note, sizeof (note), 0));
+    EXPECT_TRUE (port.senderLeft (keyboard, false));
+    EXPECT_FALSE (port.senderLeft (keyboard, false));
+    port.setReceiver (nullptr);
 }

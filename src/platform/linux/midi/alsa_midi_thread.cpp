@@ -147,8 +147,10 @@ void AlsaMidi::noticeConnection (snd_seq_addr_t sender, snd_seq_addr_t receiver,
         const bool isReceiver = isAt (receiver, place.address());
         if (! isReceiver && ! (isAt (sender, place.address()) && place.any().isForDevice))
             continue;
-        if (isReceiver && isEnd && place.receiving != nullptr)
-            place.receiving->senderLeft ({ sender.client, sender.port });
+        if (isReceiver && isEnd && place.receiving != nullptr
+            && place.receiving->senderLeft ({ sender.client, sender.port },
+                                            place.client->countSenders (place.port) > 0))
+            MidiDelivery::instance().wake();
         lookAtConnections (place);
     }
 }

@@ -251,8 +251,26 @@ bool AlsaPort::take (const Sender& sender, const uint8_t* data, size_t length, i
 
     bool isAny = false;
     for (size_t start = 0; start < length; start += 3)
-        isAny |= arrived (data + start, std::min<size_t> (length - start, 3), time);
+    {
+        const auto size = std::min<size_t> (length - start, 3);
+        follow (sender, data + start, size);
+        isAny |= arrived (data + start, size, time);
+    }
     return isAny;
+}
+
+void AlsaPort::follow (const Sender& sender, const uint8_t* message, size_t length)
+{
+    constexpr uint8_t noteOff = 0x80, noteOn = 0x90, controlChange = 0xB0, sustain = 64;
+    const uint8_t kind = message[0] & 0xF0, channel = message[0] & 0x0F;
+    const bool isPedal = kind == controlChange && message[1] == sustain;
+    if (isForDevice || length != 3 || ! (kind == noteOff || kind == noteOn || isPedal))
+        return;
+    const uint8_t status = (isPedal ? controlChange : noteOff) | channel;
+    if (kind != noteOff && message[2] >= (isPedal ? 64 : 1))
+        held[sender].insert ({ status, message[1], 0 });
+    else
+        held[sender].erase ({ status, message[1], 0 });
 }
 
 // Several senders may each send a SysEx at the same time, in pieces.
@@ -289,9 +307,16 @@ bool AlsaPort::missedSome()
     return missed();
 }
 
-void AlsaPort::senderLeft (const Sender& sender)
+bool AlsaPort::senderLeft (const Sender& sender, bool doOthersPlay)
 {
     unfinished.erase (sender);
+    const auto left = held.extract (sender);
+    bool isAny = false;
+    if (! left.empty() && (doOthersPlay || isTwinPlayed()))
+        for (const auto& end : left.mapped())
+            if (std::ranges::none_of (held, [&] (const auto& other) { return other.second.contains (end); }))
+                isAny |= arrived (end.data(), end.size(), steadyMicroseconds());
+    return isAny;
 }
 
 bool AlsaPort::setSenders (int count)

@@ -4,6 +4,7 @@
 #include "platform/linux/midi/port_end.h"
 #include "platform/lock.h"
 
+#include <array>
 #include <atomic>
 #include <climits>
 #include <cstddef>
@@ -11,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -69,7 +71,9 @@ public:
 
     bool tell() { return retellGap(); }
 
-    void senderLeft (const Sender&);
+    // Ends what only this sender holds, if others still play here or at the twin. Otherwise the receiver's
+    // `abandoned` is called.
+    bool senderLeft (const Sender&, bool doOthersPlay);
     bool setSenders (int count); // 0: the last program has left
 
     // Until `deviceConnected` is called, notices that the connection has ended are ignored, because they may
@@ -82,6 +86,7 @@ public:
 
 private:
     bool takeSysEx (const Sender&, const uint8_t* data, size_t length, int64_t time);
+    void follow (const Sender&, const uint8_t* message, size_t length);
     bool longMessagesLeaveRoom() const REQUIRES (sendLock);
     bool hasRoomAtDevice (size_t length) REQUIRES (sendLock);
     bool hasBuffer() const; // whether the device tells how full its buffer is
@@ -102,6 +107,8 @@ private:
 
     // Accessed only on the thread "ALSA".
     std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx of each sender
+    // The notes and sustain pedals that each sender holds at a virtual port, as the messages that end them.
+    std::map<Sender, std::set<std::array<uint8_t, 3>>> held;
     bool isPlayedSinceEnd = false; // also true if the program left before it was counted in `senders`
 
     std::atomic<int> senders{ 0 };

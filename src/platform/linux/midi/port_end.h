@@ -71,12 +71,13 @@ protected:
     // Ends the notes at a virtual port by a call of `abandoned`, although programs are still connected.
     void interrupt();
 
+    bool isTwinPlayed() const;
+
     MidiRing ring;
 
 private:
     bool tellGap(); // returns false while there is no room for the notice
     bool deliverEnd (const std::optional<MidiRing::Message>& next);
-    bool isTwinPlayed() const;
 
     std::weak_ptr<PortEnd> twin; // set before the port is used
     std::atomic<bool> isDeviceLost{ false };
