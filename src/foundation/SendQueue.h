@@ -13,9 +13,9 @@
 namespace Tarv
 {
 
-// Sends to one line, which is a socket or a serial port, and never waits. What the line takes at once is sent
-// on the caller's thread. The rest is queued for the thread "Output", which serves all queues. Thread-safe.
-// Messages are sent whole and in their order.
+// Sends to one line, which is a socket, a serial port or a MIDI device, and never waits. What the line takes
+// at once is sent on the caller's thread. The rest is queued for the thread "Output", which serves all
+// queues. Thread-safe. Messages are sent whole and in their order.
 class SendQueue
 {
 public:
