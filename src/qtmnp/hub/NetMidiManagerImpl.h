@@ -132,6 +132,10 @@ public:
 
     bool acceptClient (const PeerKey& client) { return server.accept (client); }
 
+    // Accepts the waiting client that the user means: see Tarv::matchName. If it has the same name as this
+    // computer, that name is enough.
+    bool acceptClient (const Tarv::BString& name);
+
     bool acceptWaitingSessions() { return server.acceptAll(); }
 
     bool hasWaitingSession() const { return server.findWaiting() != nullptr; }

@@ -112,6 +112,19 @@ TEST_F (NetworkCommands, decideWhichWaitingPeersAreAccepted)
     RunningMaster::execute ({ "-netConnectOrAccept", "Studio" });
     EXPECT_TRUE (isIn (studio));
 
+    // A computer with the same name as this one tells its user to type that name here.
+    auto hubert = knock ("Hubert");
+    ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
+    RunningMaster::execute ({ "-netConnectOrAccept", "Hub" });
+    auto namesake = knock ("Hub");
+    const auto isNamesakeWaiting = [&]
+    { return hub.getServer().findWaiting (Peers::instance()->findByText ("Hub 2")) != nullptr; };
+    ASSERT_TRUE (waitFor (isNamesakeWaiting));
+    RunningMaster::execute ({ "-netConnectOrAccept", "Hub" });
+    EXPECT_TRUE (isIn (namesake));
+    EXPECT_THAT (hubert.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
+    RunningMaster::execute ({ "-netDisconnect", "Hubert" });
+
     auto laptop = knock ("Laptop");
     ASSERT_TRUE (waitFor ([&] { return hub.hasWaitingSession(); }));
     RunningMaster::execute ({ "-netAcceptAll" });
