@@ -120,7 +120,8 @@ void MIDI2Translator::channelMessageToUMP (const uint8_t* bytes)
     }
 }
 
-// A bank select applies only to the next program change, and only if that follows within bankSelectLifetime.
+// A bank select applies only to the next program change on its channel, and only if that follows within
+// bankSelectLifetime.
 void MIDI2Translator::programChangeToUMP (const uint8_t* bytes)
 {
     const auto now = Tarv::longMillisecondsSinceStart();
@@ -129,7 +130,8 @@ void MIDI2Translator::programChangeToUMP (const uint8_t* bytes)
         const bool isFresh = now - std::exchange (half.time, BankSelect::never) < bankSelectLifetime;
         return isFresh ? int{ half.value } : -1;
     };
-    const int msb = take (bankMSB), lsb = take (bankLSB);
+    const auto channel = static_cast<size_t> (bytes[0] & 0x0F);
+    const int msb = take (bankMSBs[channel]), lsb = take (bankLSBs[channel]);
     const bool hasBank = msb >= 0 || lsb >= 0;
     sendChannelPacket (bytes[0], 0, hasBank,
                        uint32_t{ low7 (bytes[1]) } << 24 | (msb > 0 ? msb << 8 : 0) | (lsb > 0 ? lsb : 0));
@@ -137,7 +139,8 @@ void MIDI2Translator::programChangeToUMP (const uint8_t* bytes)
 
 void MIDI2Translator::controlChangeToUMP (int channel, uint8_t controller, uint8_t value)
 {
-    auto& parameter = parameters[static_cast<size_t> (channel)];
+    const auto place = static_cast<size_t> (channel);
+    auto& parameter = parameters[place];
     const auto select = [&] (Parameter::Kind kind)
     {
         parameter.kind = kind;
@@ -155,10 +158,10 @@ void MIDI2Translator::controlChangeToUMP (int channel, uint8_t controller, uint8
     switch (controller)
     {
         case bankSelectMSB:
-            bankMSB = { value, Tarv::longMillisecondsSinceStart() };
+            bankMSBs[place] = { value, Tarv::longMillisecondsSinceStart() };
             break;
         case bankSelectLSB:
-            bankLSB = { value, Tarv::longMillisecondsSinceStart() };
+            bankLSBs[place] = { value, Tarv::longMillisecondsSinceStart() };
             break;
         case registeredMSB:
             select (Parameter::registered);

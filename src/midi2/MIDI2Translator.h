@@ -85,7 +85,7 @@ private:
     void onSysEx7Message (int group, const MIDIMessage& message) override;
 
     std::array<Parameter, 16> parameters;
-    BankSelect bankMSB, bankLSB; // one pair for all channels
+    std::array<BankSelect, 16> bankMSBs, bankLSBs;
     UMPSysExEncoder encoder;
     UMPSysExDecoder decoder;
     std::atomic<bool> isDropDue{ false };
