@@ -43,6 +43,8 @@ SerialPortManager::~SerialPortManager()
 
 bool SerialPortManager::enumerate (std::vector<FoundDevice>& found)
 {
+    if (isAsleep)
+        return true;
     std::vector<platform::SerialPortEntry> ports;
     if (! platform::listSerialPorts (ports))
         return false;

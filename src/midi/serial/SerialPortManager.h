@@ -3,6 +3,7 @@
 #include "foundation/system/HotplugWatcher.h"
 #include "midi/devices/DeviceManager.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -30,11 +31,23 @@ protected:
     Tarv::BString nameOf (const Tarv::BString& text) const override; // also takes "/dev/ttyUSB0"
 
 private:
-    int32_t getHotplugKinds() override { return HotplugWatcher::serialPorts; }
+    int32_t getHotplugKinds() override
+    {
+        return HotplugWatcher::serialPorts | HotplugWatcher::suspend | HotplugWatcher::resume;
+    }
 
-    void onHotplug (int32_t) override { rescan (true); }
+    void onHotplug (int32_t kind) override
+    {
+        isAsleep = kind == HotplugWatcher::suspend;
+        rescan (true);
+    }
 
     void onHotplugRepeat (int32_t) override { rescan (false); }
+
+    // While this is true, no port counts as present, so all ports are closed. A USB adapter may lose its
+    // power while the computer sleeps. If its port stayed open, the system would hang it up, or give the
+    // adapter another name.
+    std::atomic<bool> isAsleep{ false };
 };
 
 } // namespace Tr

@@ -3,6 +3,7 @@
 #include "midi/serial/SerialFixture.h"
 #include "platform/lock.h"
 #include "platform/serial.h"
+#include "support/BusService.h"
 #include "support/LogCapture.h"
 #include "support/PseudoTerminal.h"
 
@@ -62,10 +63,18 @@ private:
     std::function<void()> action;
 };
 
-// The cable is created first, because notices about ports come from its folder.
+// The cable is created first, because notices about ports come from its folder. The login service is created
+// once, because the program looks for the bus only once.
 class SerialPortTest : public testing::Test
 {
 protected:
+    static support::LoginService& startLogin()
+    {
+        static support::LoginService service;
+        return service;
+    }
+
+    support::LoginService& login = startLogin();
     PseudoTerminal cable;
     SerialPorts ports;
     SerialPort& port = ports.port (cable.name());
@@ -161,4 +170,24 @@ TEST_F (SerialPortTest, anotherProgramMayHaveThePort)
     other.close();
     EXPECT_TRUE (port.addRequester (&user, Device::input));
     EXPECT_THAT (log.take(), testing::ElementsAre ("3 SerialPort COM33: opened successfully."));
+}
+
+TEST_F (SerialPortTest, isClosedWhileTheComputerSleeps)
+{
+    Received received (port);
+    Device::Requester user;
+    ASSERT_TRUE (port.addRequester (&user, Device::input | Device::output));
+    ASSERT_TRUE (waitFor ([&] { return login.isLocked(); }));
+    for (int night = 0; night < 2; ++night)
+    {
+        EXPECT_TRUE (login.fallAsleep());
+        EXPECT_EQ (port.getState(), DeviceState::pending);
+        EXPECT_EQ (platform::SerialLine().open (cable.name()), platform::SerialLine::OpenResult::ok);
+
+        login.wakeUp();
+        EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::open; }));
+        cable.write ("a");
+        EXPECT_EQ (received.waitFor (1), "a");
+        ASSERT_TRUE (waitFor ([&] { return login.isLocked(); }));
+    }
 }
