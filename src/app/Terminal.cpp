@@ -10,6 +10,7 @@
 #include <chrono>
 #include <ctime>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -74,16 +75,17 @@ private:
     {
         auto text = std::exchange (waiting, {});
         const auto lines = std::exchange (wanted, {});
+        if (! lines)
+            return text;
         Known now;
-        for (const auto& line : lines)
+        for (const auto& line : *lines)
         {
             const auto& before = shown[line.subject];
             if (! line.text.isEmpty() && ! (before == line))
                 text.append (timeOfDay()).append (line.text.view()) += '\n';
             now[line.subject] = line.text.isEmpty() ? before : line;
         }
-        if (! lines.empty())
-            shown = std::move (now);
+        shown = std::move (now);
         return text;
     }
 
@@ -108,7 +110,7 @@ private:
     Mutex lock;
     Condition changed;
     std::string waiting GUARDED_BY (lock);
-    StatusLines wanted GUARDED_BY (lock);
+    std::optional<StatusLines> wanted GUARDED_BY (lock); // null: no new ones since the last look
     Known shown GUARDED_BY (lock);
     bool isEnding GUARDED_BY (lock) = false;
     bool hasEnded GUARDED_BY (lock) = false;
