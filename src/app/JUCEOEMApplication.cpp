@@ -55,6 +55,7 @@ void JUCEOEMApplication::initialise (const juce::String&)
         {
             MainThread::work ([] (MainThread::Task task)
                               { juce::MessageManager::callAsync (std::move (task)); });
+            MainThread::limitEnd(); // now, because the message loop may be waiting for a display that hangs
             juce::MessageManager::callAsync (
                 []
                 {

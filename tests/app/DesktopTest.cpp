@@ -464,6 +464,17 @@ TEST_F (OnTheDesktop, endsInOrder)
     }
 }
 
+// As when the driver of the graphics card hangs. The process would keep the computer from shutting down.
+TEST_F (OnTheDesktop, endsBesideADisplayThatHangs)
+{
+    ASSERT_NO_FATAL_FAILURE (start());
+    later ({ "-list" }); // until the program has started
+    display->freeze();
+    std::this_thread::sleep_for (std::chrono::seconds (1)); // until the program waits for the display
+    EXPECT_EQ (hub->end (SIGTERM), 1);
+    EXPECT_THAT (hub->finish(), HasSubstr ("The end took too long."));
+}
+
 TEST_F (OnTheDesktopInANetwork, tellsWhenAPeerWantsToConnect)
 {
     NoticeBoard notices;

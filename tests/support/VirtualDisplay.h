@@ -35,6 +35,8 @@ public:
     VirtualDisplay (const VirtualDisplay&) = delete;
     VirtualDisplay& operator= (const VirtualDisplay&) = delete;
 
+    void freeze() { server->freeze(); }
+
 private:
     // The server picks a free number and writes it, with a line end, once programs can connect. Without
     // -noreset the server would reset whenever its last client leaves, and would disconnect a client that
