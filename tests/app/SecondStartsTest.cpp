@@ -8,10 +8,18 @@
 #include "support/TimerPause.h"
 
 #include <atomic>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <optional>
 #include <string>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <utility>
 
 using testing::HasSubstr;
@@ -47,6 +55,39 @@ struct OccupiedOutputs : Tr::MidiManagerDeviceControlListener
 };
 
 } // namespace
+
+// As after a double click on a computer with a slow disk: the first start has taken the lock of the hub, but
+// can't be reached yet. This test must be the first one, because the other one starts threads.
+TEST (SecondStarts, findAHubThatIsStillStarting)
+{
+    std::string computer;
+    std::ifstream ("/etc/machine-id") >> computer;
+    const auto folder = getenv ("HOME") + std::string ("/.config/Tarv");
+    std::filesystem::create_directories (folder);
+    const auto path =
+        folder + "/running-" + std::to_string (geteuid()) + "-" + computer.substr (0, 8) + ".lock";
+    int ends[2] = {};
+    ASSERT_EQ (pipe (ends), 0);
+    const auto first = fork();
+    if (first == 0)
+    {
+        const int file = open (path.c_str(), O_RDWR | O_CREAT, 0600);
+        if (lockf (file, F_TLOCK, 0) == 0 && write (ends[1], "x", 1) == 1)
+            std::this_thread::sleep_for (std::chrono::milliseconds (700));
+        platform::watchSecondStarts (
+            [] (const auto& start)
+            {
+                start->end (7);
+                return true;
+            });
+        pause();
+    }
+    char byte = 0;
+    EXPECT_EQ (read (ends[0], &byte, 1), 1);
+    EXPECT_EQ (SecondStarts::becomeTheHub ({ "-word" }), 7);
+    kill (first, SIGKILL);
+    waitpid (first, nullptr, 0);
+}
 
 TEST (SecondStarts, areToldOfTheirOwnWordsOnly)
 {
