@@ -34,8 +34,11 @@ void renewStartupShortcut (const BString& name, const BString& program)
 
 bool hasStartupShortcut (const BString& name)
 {
-    return fileExists (platform::startupEntryPath (name.c_str(), false))
-           || fileExists (platform::startupEntryPath (name.c_str(), true));
+    // The user's entry counts instead of the one for all users.
+    for (const bool allUsers : { false, true })
+        if (const auto path = platform::startupEntryPath (name.c_str(), allUsers); fileExists (path))
+            return platform::readStartupEntry (path).has_value();
+    return false;
 }
 
 bool removeStartupShortcut (const BString& name)

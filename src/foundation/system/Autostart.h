@@ -14,10 +14,11 @@ bool createStartupShortcut (const BString& name, const BString& program, const B
 // arguments stay.
 void renewStartupShortcut (const BString& name, const BString& program);
 
-// Whether there is an entry for this user or for all users.
+// Whether there is an entry for this user or for all users. An entry that the user has switched off in the
+// desktop's settings doesn't count.
 bool hasStartupShortcut (const BString& name);
 
-// Removes the user's entry and the one for all users. Returns true if neither is left.
+// Removes the user's entry and the one for all users. Returns true if neither starts the program any more.
 bool removeStartupShortcut (const BString& name);
 
 // Removes all startup entries of the program. Their name is the program's name without its release stage.

@@ -50,6 +50,15 @@ TEST (Autostart, anEntryIsWrittenFoundAndRemoved)
         EXPECT_THAT (read(), testing::HasSubstr ("\nExec=\"/bin/sh\" \"-open\" \"my set.ini\" \"100%%\"\n"));
     }
 
+    // Desktops switch an entry off by one of these lines.
+    for (const char* line : { "Hidden=true\n", "X-GNOME-Autostart-enabled=false\n" })
+    {
+        std::ofstream (path, std::ios::app) << line;
+        EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub")) << line;
+        ASSERT_TRUE (createStartupShortcut ("Tarv Test Hub", "/bin/sh", {}));
+        EXPECT_TRUE (hasStartupShortcut ("Tarv Test Hub"));
+    }
+
     EXPECT_TRUE (removeAutostartEntries ("Tarv Test Hub Beta"));
     EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
     EXPECT_FALSE (std::filesystem::exists (path));
