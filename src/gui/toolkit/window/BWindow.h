@@ -64,8 +64,8 @@ public:
     // Whether the user sees the window and works with it.
     bool isInFront() const;
 
-    // Escape goes back. The window receives all keys that no component has used, also if no component has the
-    // focus.
+    // Escape goes back. The arrow and page keys scroll the list or page. The window receives all keys
+    // that no component has used, also if no component has the focus.
     bool keyPressed (const juce::KeyPress& key) override;
     // This and mouseWheelMove() are also called for events in the content.
     void mouseDown (const juce::MouseEvent& press) override;

@@ -103,6 +103,39 @@ TEST_F (MainWindow, movesWithItsBackground)
     EXPECT_EQ (window.getPosition(), start + juce::Point<int> (30, 40));
 }
 
+// The page has nothing that could get the keyboard focus.
+TEST_F (MainWindow, scrollsItsPageByKeys)
+{
+    SmallWindow window (calls);
+    window.startUp();
+    juce::Component page;
+    juce::Viewport alerts, view, hidden;
+    for (auto* each : { &alerts, &view, &hidden })
+    {
+        each->setViewedComponent (new juce::Component);
+        each->getViewedComponent()->setSize (80, 1000);
+        page.addAndMakeVisible (each);
+    }
+    alerts.setBounds (0, 0, 100, 50);
+    view.setBounds (0, 50, 100, 150);
+    hidden.setBounds (0, 0, 100, 200);
+    hidden.setVisible (false);
+    window.getContent().addAndMakeVisible (page);
+    page.setBounds (0, 50, 100, 200);
+
+    const auto type = [&] (int key)
+    {
+        window.getPeer()->handleKeyPress (juce::KeyPress (key));
+        support::runMessages();
+    };
+    type (juce::KeyPress::endKey);
+    EXPECT_EQ (view.getViewPositionY(), 850);
+    type (juce::KeyPress::pageUpKey);
+    EXPECT_EQ (view.getViewPositionY(), 700);
+    EXPECT_EQ (alerts.getViewPositionY(), 0);
+    EXPECT_EQ (hidden.getViewPositionY(), 0);
+}
+
 TEST_F (MainWindow, startsHiddenWhenItWasHidden)
 {
     support::windowSettings().setBool ("StartMinimized", true);
