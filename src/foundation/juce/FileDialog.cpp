@@ -28,6 +28,19 @@ private:
     const std::filesystem::path folder;
 };
 
+// If the desktop has no file dialog, JUCE opens its own. That window would keep the keyboard focus, and no
+// key would reach its parts. This passes the focus to the list of files, or to the field for the name of a
+// new file.
+void passKeyboardOn (juce::FileChooserDialogBox& dialog, bool isSaving)
+{
+    dialog.setWantsKeyboardFocus (false);
+    for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (&dialog))
+        if (isSaving ? dynamic_cast<juce::TextEditor*> (part) != nullptr
+                     : dynamic_cast<juce::ListBox*> (part) != nullptr)
+            part->setExplicitFocusOrder (1);
+    dialog.grabKeyboardFocus(); // goes to the first part now
+}
+
 } // namespace
 
 std::unique_ptr<juce::FileChooser>
@@ -42,6 +55,8 @@ openFileDialog (const juce::String& title, const juce::File& start, const juce::
                              if (const auto files = answered.getResults(); ! files.isEmpty())
                                  chosen (files);
                          });
+    if (auto* own = dynamic_cast<juce::FileChooserDialogBox*> (juce::Component::getCurrentlyModalComponent()))
+        passKeyboardOn (*own, (flags & juce::FileBrowserComponent::saveMode) != 0);
     return dialog;
 }
 
