@@ -123,6 +123,15 @@ void AHMIDIFactory::setDiscoveryEnabled (bool on)
     notifyChanged (false);
 }
 
+// Imported settings may switch discovery on or off while the family is running.
+void AHMIDIFactory::settingsLoading (ApplicationSettings& settings)
+{
+    NetMIDIFactoryBase::settingsLoading (settings);
+    const Lock hold (startLock);
+    if (isStarted() && udp.isOpen() != isDiscoveryEnabled())
+        restart();
+}
+
 // --- Discovery ----------------------------------------------------------------------------------------
 
 void AHMIDIFactory::startImpl()

@@ -43,6 +43,7 @@ protected:
     void startImpl() override;
     void stopImpl() override;
     void handleMasterCommand (Tarv::BStringList& arguments) override;
+    void settingsLoading (Tarv::ApplicationSettings& settings) override;
 
     // The addresses to which the probes are sent: the broadcast addresses of all networks of this computer.
     virtual std::vector<Tarv::BNetAddress> findProbeTargets() const;

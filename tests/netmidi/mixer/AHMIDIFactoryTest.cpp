@@ -310,6 +310,27 @@ TEST_F (Mixers, storeTheSwitchesThatAreNotAsUsual)
     EXPECT_FALSE (hub.isStarted());
 }
 
+TEST_F (Mixers, areFoundIfImportedSettingsSaySo)
+{
+    const FakeMixer mixer ("SQ5");
+    auto& section = *settings.getSection ("Allen & Heath");
+    section.remove ("Discovery");
+    LocalMixers hub (mixer.port);
+    RunningMaster::load();
+    hub.start();
+    for (const bool isSearching : { true, false })
+    {
+        section.setBool ("Discovery", isSearching);
+        RunningMaster::load();
+        EXPECT_TRUE (waitFor (
+            [&]
+            {
+                const auto found = hub.findDeviceByName ("SQ5");
+                return found != nullptr && found->present == isSearching;
+            }));
+    }
+}
+
 // Everything together over a network, with the ports that real mixers have.
 class MixersOnNetwork : public testing::Test
 {
