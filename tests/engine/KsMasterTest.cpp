@@ -342,11 +342,15 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     }
     std::filesystem::remove (ProgramRun::settingsPath());
     std::filesystem::remove (ProgramRun::settingsPath() + ".bak");
+    for (const auto* key : { "LastSSRC.Synth", "LastSSRC.Piano", "LastPort.Piano" })
+        exported.setInt ("RTP-MIDI.Clients", key, 1);
 
     ProgramRun run;
     Recorder recorder;
     run.start();
     ProgramRun::setRoute ("Present");
+    auto& sessions = ProgramRun::settings ("RTP-MIDI.Clients");
+    sessions.setInt ("LastSSRC.Piano", 2);
     UserPorts::add ("Piano");
     ProgramRun::settings ("Present").setBool ("Key", true);
     ProgramRun::settings ("MIDI.network").setString ("Bonds", "present");
@@ -368,6 +372,9 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     EXPECT_EQ (ProgramRun::settings ("Current").getString ("GlobalInstanceId"), id);
     EXPECT_EQ (ProgramRun::settings ("MIDI.network").getString ("Bonds"), "present");
     EXPECT_FALSE (ProgramRun::settings ("Present").has ("Key"));
+    EXPECT_FALSE (sessions.has ("LastSSRC.Synth"));
+    EXPECT_EQ (sessions.getInt ("LastSSRC.Piano", 0), 2);
+    EXPECT_EQ (sessions.getInt ("LastPort.Piano", 0), 1);
     EXPECT_FALSE (MidiManager::instance()->isStopped());
     EXPECT_TRUE (KsMaster::isAutostartEnabled());
 
