@@ -3,9 +3,11 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/BVar.h"
 #include "foundation/CompareText.h"
+#include "foundation/InstanceId.h"
 #include "foundation/MatchName.h"
 #include "foundation/Singleton.h"
 #include "foundation/net/BNetAddressLookup.h"
+#include "foundation/net/LocalInterfaces.h"
 #include "netmidi/PeerKeyPeer.h"
 #include "netmidi/ServiceName.h"
 #include "platform/lock.h"
@@ -456,6 +458,17 @@ bool Peers::isPlaceOfFriend (const BNetAddress& address, const PeerKey& only) co
                             const auto& last = key.peer->lastConnection;
                             return (! only || key == only) && last.hasAddress() && last.sameHost (place);
                         });
+}
+
+bool Peers::isThisComputer (const PeerKey& key) const
+{
+    if (! key)
+        return false;
+    Lock hold (lock);
+    const auto id = key.peer->id;
+    const auto place = key.peer->lastConnection;
+    hold.unlock();
+    return ! id.isEmpty() && id == getProductInstanceId() && Tarv::isOwnAddress (place);
 }
 
 void Peers::dropOldestFriends()

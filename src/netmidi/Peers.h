@@ -140,6 +140,10 @@ public:
     // the peer's address.
     void remember (const PeerKey&, const Tarv::BNetAddress& = {});
 
+    // Whether the peer is this computer itself. If a computer was connected to this one, its settings name
+    // it, and may be imported here. A cloned computer has the same id too, but another address.
+    bool isThisComputer (const PeerKey&) const;
+
     // Call this for a peer that the user rejects, so that no other peer gets its name. If there are too many
     // friends, this peer is forgotten first, because it may only claim to be a friend.
     void keepName (const PeerKey&);

@@ -123,7 +123,10 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
 
     std::vector<PeerKey> peers;
     const auto expect = [&] (const BString& name)
-    { return peers.emplace_back (Peers::instance()->expect (name)); };
+    {
+        const auto peer = Peers::instance()->expect (name);
+        return Peers::instance()->isThisComputer (peer) ? PeerKey() : peers.emplace_back (peer);
+    };
     for (const auto& name : options->clients.list)
         server.rememberClient (expect (name));
     for (const auto& name : options->servers.list)
