@@ -196,9 +196,10 @@ bool SerialMIDIFactory::setPorts (const Tarv::BXmlElement& element)
     return true;
 }
 
-// Stored as in a project, but with the names of the MIDI ports.
+// Stored as in a project, but with the names of the MIDI ports. Ports that share a name also have a number.
 void SerialMIDIFactory::saveUserPorts (Tarv::ApplicationSettings& settings)
 {
+    const auto numbers = listSharedNames (true); // outputs have the same ones
     Tarv::BXmlElement element ("SerialMIDI");
     {
         const Lock hold (definitionsLock);
@@ -209,6 +210,10 @@ void SerialMIDIFactory::saveUserPorts (Tarv::ApplicationSettings& settings)
                 child->setAttribute ("Name", device->getName());
                 if (! midiName.isEmpty())
                     child->setAttribute ("MIDIName", midiName);
+                for (const auto& port : numbers)
+                    if (port.portId.equals (SerialMIDIPortDescriptor::makePortId (*device), true)
+                        && port.name.equals (midiName, true))
+                        child->setAttribute ("Number", BString::fromInt (port.number));
             }
     }
     if (element.children.empty())
@@ -226,11 +231,20 @@ void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings)
     const auto element = parser.text.isEmpty() || manager == nullptr ? nullptr : parser.parse();
     if (element == nullptr)
         return;
+    std::vector<PortNumbers::Known> numbers;
     for (const auto& child : element->children)
         if (const bool isAlias = child->name.equals ("Alias", true);
             isAlias || child->name.equals ("Device", true))
-            addPort (manager->findOrCreateDevice (child->getAttribute ("Name"), isAlias),
-                     child->getAttribute ("MIDIName"), true);
+        {
+            auto* const device = manager->findOrCreateDevice (child->getAttribute ("Name"), isAlias);
+            const auto midiName = child->getAttribute ("MIDIName");
+            int number = 0;
+            if (device != nullptr && child->getAttribute ("Number").scanIntAt (&number, 0) && number > 0)
+                numbers.push_back ({ midiName, SerialMIDIPortDescriptor::makePortId (*device), {}, number });
+            addPort (device, midiName, true);
+        }
+    for (const bool isInput : { false, true })
+        restoreNumbers (isInput, numbers);
 }
 
 // --- Events of serial ports ---------------------------------------------------------------------------
