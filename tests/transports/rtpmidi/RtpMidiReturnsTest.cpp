@@ -114,7 +114,7 @@ TEST_F (RtpMidiReturns, aKeyThatIsReleasedBetweenTwoProgramsIsEndedInTheNextOne)
         const bool isOver = absence > longestRtpMidiSilence;
         EXPECT_TRUE (waitFor ([&] { return isOutputOpen() != isOver; }));
         keyboards.receive ("Keys", { 0x80, 60, 64 });
-        wire.run (500);
+        wire.run (3000); // until the end of the note isn't repeated any more
         client = &restart (*client);
         watchEnds (client->address);
         connect (*client);
