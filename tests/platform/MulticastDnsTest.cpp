@@ -130,6 +130,19 @@ TEST_F (MulticastDnsTest, aHostNameOfAnotherComputerIsLeftToIt)
     EXPECT_THAT (third.found, ElementsAre ("One linux:5004 1", "Other linux-2:5004 2"));
 }
 
+// After a power cut, computers that still have the host name of their installation start at the same time.
+TEST_F (MulticastDnsTest, equalComputersThatStartAtOnceAreSoonToldApart)
+{
+    auto& listener = add (9);
+    listener.engine.browser().search (searching, type, now);
+    for (uint8_t number : { 1, 2, 3 })
+        add (number).engine.responder().announce (announcing, makeService ("Hub", "linux"), now);
+    run (5000);
+    EXPECT_THAT (listener.found,
+                 testing::UnorderedElementsAre (testing::EndsWith (":5004 1"), testing::EndsWith (":5004 2"),
+                                                "Hub linux:5004 3"));
+}
+
 TEST_F (MulticastDnsTest, anIntruderCannotHoldTheNameForLong)
 {
     auto& one = add (1);

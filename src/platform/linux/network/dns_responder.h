@@ -118,7 +118,7 @@ private:
     void settle (uint64_t request, Own&, Time now);
     void awaitHost (Own&, Time now);
     void hearNames (const Packet& response, Time now);
-    void hearClaims (const Packet& question, Time now);
+    void hearClaims (const Packet& question, const Link&, Time now);
     void decideRivalry (Host&, Time now);
     void rememberFormer (const Own&, Time now);
     bool isOurs (const Record& server, const Own&) const;

@@ -29,7 +29,7 @@ void Responder::receive (const Packet& packet, const Link& link, const Endpoint&
         return hearGoodbyes (packet, link, sender, now);
     }
 
-    hearClaims (packet, now);
+    hearClaims (packet, link, now);
 
     // This packet continues the known answers of an earlier question, which didn't fit into one packet.
     if (packet.questions.empty())
@@ -114,7 +114,9 @@ std::vector<Record> Responder::recordsOf (const Answer& answer, const Link& link
 {
     const auto [kind, request] = answer;
     const auto found = services.find (request);
-    if (found == services.end() || ! found->second.isAnnounced())
+    // A host name is defended as soon as the host has it, because the names of the services may take longer.
+    if (found == services.end()
+        || ! (kind < Kind::address ? found->second.isAnnounced() : found->second.host->claim.isSettled))
         return {};
 
     const auto& service = found->second.service;
@@ -342,12 +344,12 @@ void Responder::forgetSent (const std::vector<Kind>& kinds, uint64_t request)
                    });
 }
 
-// Returns the first announced service of the host, or 0. The host's addresses are sent only in the name of
-// this service, so that they are sent once.
+// Returns the first service of the host, or 0 while the host has no name. The host's addresses are sent only
+// in the name of this service, so that they are sent once.
 uint64_t Responder::speakerOf (const Host* host) const
 {
     for (const auto& [request, own] : services)
-        if (own.host == host && own.isAnnounced())
+        if (own.host == host && host->claim.isSettled)
             return request;
     return 0;
 }

@@ -32,6 +32,30 @@ Address addressOf (const Record& record)
     return { static_cast<uint8_t> (record.type == typeA ? 4 : 16), record.address };
 }
 
+// The records by which a computer claims a host name on this link.
+std::vector<Record> claimOf (const Name& host, const Link& link)
+{
+    std::vector<Record> records;
+    for (const auto& address : link.published)
+    {
+        auto& record = records.emplace_back();
+        record.name = host;
+        record.type = address.length == 4 ? typeA : typeAaaa;
+        record.ttl = 120;
+        record.address = address.bytes;
+    }
+    return records;
+}
+
+std::vector<std::pair<uint16_t, std::vector<uint8_t>>> sortedData (const std::vector<Record>& records)
+{
+    std::vector<std::pair<uint16_t, std::vector<uint8_t>>> data;
+    for (const auto& record : records)
+        data.emplace_back (record.type, dataOf (record));
+    std::sort (data.begin(), data.end());
+    return data;
+}
+
 // Splits "Hub (2)" into "Hub" and 2, so that the next name is "Hub (3)".
 std::pair<std::string, int> splitNumber (const std::string& wanted)
 {
@@ -112,14 +136,7 @@ void Responder::ask (Host& host, Time now)
     {
         Packet packet;
         packet.questions.push_back ({ { claim.label, "local" }, typeAny });
-        for (const auto& address : link.published)
-        {
-            auto& record = packet.authorities.emplace_back();
-            record.name = packet.questions[0].name;
-            record.type = address.length == 4 ? typeA : typeAaaa;
-            record.ttl = 120;
-            record.address = address.bytes;
-        }
+        packet.authorities = claimOf (packet.questions[0].name, link);
         packets.push_back ({ link.id, std::nullopt, write (packet) });
     }
     ++claim.questions;
@@ -207,27 +224,31 @@ void Responder::hearNames (const Packet& response, Time now)
 }
 
 // If two computers ask for a name at once, the one with the larger data gets it.
-void Responder::hearClaims (const Packet& question, Time now)
+void Responder::hearClaims (const Packet& question, const Link& link, Time now)
 {
-    for (auto& [request, own] : services)
+    const auto compare = [&] (Claim& claim, const std::vector<Record>& ours, auto&& isOurOwn)
     {
-        if (own.claim.isSettled || own.claim.questions == 0)
-            continue;
-        using Data = std::pair<uint16_t, std::vector<uint8_t>>;
-        std::vector<Data> theirs;
-        for (const auto& record : question.authorities)
-            if (isSame (record.name, own.service.name) && (record.type != typeSrv || ! isOurs (record, own)))
-                theirs.emplace_back (record.type, dataOf (record));
-        std::sort (theirs.begin(), theirs.end());
-        if (theirs > std::vector<Data>{ { typeSrv, dataOf (serverOf (own.service)) } })
+        if (claim.isSettled || claim.questions == 0 || ours.empty())
+            return;
+        auto theirs = question.authorities;
+        std::erase_if (theirs, [&] (const Record& record)
+                       { return ! isSame (record.name, ours[0].name) || isOurOwn (record); });
+        if (sortedData (theirs) > sortedData (ours))
         {
-            own.claim.questions = 0;
-            own.claim.due = now + loserWaits;
+            claim.questions = 0;
+            claim.due = now + loserWaits;
         }
-    }
+    };
+    for (auto& entry : services)
+        compare (entry.second.claim, { serverOf (entry.second.service) },
+                 [&] (const Record& record)
+                 { return record.type == typeSrv && isOurs (record, entry.second); });
+    for (auto& host : hosts)
+        compare (host.claim, claimOf ({ host.claim.label, "local" }, link),
+                 [&] (const Record& record) { return isOwnAddress (record); });
 }
 
-// Two computers may get the same host name unnoticed, for example if both start at once, or if a cable joins
+// Two computers may get the same host name unnoticed, for example if packets are lost, or if a cable joins
 // their networks later. Both receive each other's addresses, so both come to the same decision.
 void Responder::decideRivalry (Host& host, Time now)
 {
