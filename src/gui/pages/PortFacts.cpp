@@ -22,7 +22,10 @@ static PortFacts factsOf (Tr::MIDIAlias* alias)
     facts.state = manager.getAliasPortState (alias);
     const auto* port = manager.findDeviceForAlias (alias, false);
     facts.isKnown = port != nullptr;
-    facts.isPresent = port != nullptr && port->isPresent();
+    facts.isPresent = port != nullptr && ! port->getState()->isUnplugged();
+    if (facts.state >= Tr::MidiManager::closedRequested && ! facts.isPresent)
+        facts.state =
+            facts.activeRequesters > 0 ? Tr::MidiManager::missingRequested : Tr::MidiManager::missing;
     return facts;
 }
 

@@ -57,6 +57,8 @@ public:
 
         bool isOpen() const { return present && port != nullptr && port->isOpen(); }
 
+        bool isUnplugged() const { return ! present || (port != nullptr && ! port->hasLine()); }
+
         bool leadsTo (const MidiManagerDev& target) const;
 
         bool operator== (const State&) const = default;

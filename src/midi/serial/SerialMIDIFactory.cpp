@@ -283,8 +283,12 @@ void SerialMIDIFactory::deviceChanged (Device& device)
             if (connection.getSerialPort() == &device && connection.isLost())
                 port.handleUnexpectedClose();
         });
-    if (device.hasFlag (Device::usedForMIDI))
-        askForRefresh();
+    if (! device.hasFlag (Device::usedForMIDI))
+        return;
+    askForRefresh();
+    if (auto* manager = MidiManager::getExisting())
+        manager->listListeners.callNewestFirst ([] (MidiDeviceListListener& listener)
+                                                { listener.listChanged(); });
 }
 
 void SerialMIDIFactory::aliasesChanged (DeviceManager&)

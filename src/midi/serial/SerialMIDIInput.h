@@ -17,6 +17,8 @@ public:
     explicit SerialMIDIInput (const SerialMIDIPortDescriptor& descriptor);
     ~SerialMIDIInput() override;
 
+    bool hasLine() const override { return isAvailable (getLineState()); }
+
 private:
     bool openImpl (Tarv::BStringList* messages) override;
     void closeImpl (int64_t oldHandle) override;

@@ -8,7 +8,11 @@
 #include "gui/pages/PortOrder.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/serial/SerialFixture.h"
+#include "midi/serial/SerialMIDIFactory.h"
+#include "support/PseudoTerminal.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 
 using support::runUntil;
@@ -310,6 +314,30 @@ TEST_F (PortPages, listKeepsItsSelectionWhileItChanges)
     ASSERT_TRUE (rowsBecome (10));
     EXPECT_TRUE (list.isDontAskRowSelected());
     EXPECT_THAT (listener.heard, ElementsAre ("Pads", "none"));
+}
+
+// A serial port stays open without its adapter.
+TEST_F (PortPages, sayThatASerialPortIsUnplugged)
+{
+    PseudoTerminal cable;
+    const SerialPorts serial;
+    SerialMIDIFactory::instance()->addPort (&serial.port ("COM33"), "Organ");
+    manager.refreshDeviceList();
+    MIDIDeviceRequester user;
+    out ("Organ")->addRequester (&user);
+    const auto becomes = [&] (const std::string& state)
+    {
+        serial->rescan (true);
+        const auto isSo = [&] (const PortFacts& port)
+        { return port.alias == out ("Organ") && AliasRowState (port).state == state; };
+        return waitFor ([&] { return std::ranges::any_of (collectPorts(), isSo); });
+    };
+    EXPECT_TRUE (becomes ("open"));
+    cable.unplug();
+    EXPECT_TRUE (becomes ("pending (unplugged)"));
+    cable.plugIn();
+    EXPECT_TRUE (becomes ("open"));
+    delete SerialMIDIFactory::getExisting();
 }
 
 TEST_F (PortPages, listIsForTheLeftButtonAlone)

@@ -219,6 +219,36 @@ TEST_F (SerialMIDI, theLineIsPulledOutWhileNotesRun)
     EXPECT_GT (sent, 0);
 }
 
+// The port stays open, so the user has to be told.
+TEST_F (SerialMIDI, theUserSeesThatTheLineIsAway)
+{
+    struct : MidiDeviceListListener
+    {
+        void listChanged() override { ++calls; }
+
+        std::atomic<int> calls{ 0 };
+    } page;
+
+    family.addPort (&ports.port ("COM33"), "Synth");
+    ASSERT_TRUE (open ("Synth"));
+    manager.refreshDeviceList();
+    manager.listListeners.add (&page);
+    const auto& aliases = *MIDIAliasManager::instance();
+    for (int round = 0; round < 2; ++round)
+    {
+        EXPECT_THAT (aliases.listUnassigned(), IsEmpty());
+        page.calls = 0;
+        cable.unplug();
+        EXPECT_TRUE (waitFor ([&] { return page.calls > 0; }));
+        EXPECT_THAT (aliases.listUnassigned(), ElementsAre (Tarv::BString ("Synth")));
+        page.calls = 0;
+        cable.plugIn();
+        EXPECT_TRUE (waitFor ([&] { return page.calls > 0 && isOpen ("Synth", false); }));
+        EXPECT_TRUE (waitFor ([&] { return aliases.listUnassigned().empty(); }));
+    }
+    manager.listListeners.remove (&page);
+}
+
 TEST_F (SerialMIDI, notesEndAlthoughTheLineIsAway)
 {
     Incoming incoming;
