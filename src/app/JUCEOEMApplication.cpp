@@ -37,7 +37,12 @@ const juce::String JUCEOEMApplication::getApplicationVersion()
 void JUCEOEMApplication::initialise (const juce::String&)
 {
     MainThread::endOnSignals(); // again, because JUCE has replaced a handler
-    platform::outliveDisplay (MainThread::end);
+    platform::outliveDisplay (
+        []
+        {
+            MainThread::limitEnd(); // now, because some functions of libX11 never return without a display
+            MainThread::end();
+        });
 
     installPictures();
     Tarv::setWindowFunctions ({ platform::childWindows, platform::describeWindow, platform::activateWindow });

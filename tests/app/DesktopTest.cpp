@@ -475,6 +475,15 @@ TEST_F (OnTheDesktop, endsBesideADisplayThatHangs)
     EXPECT_THAT (hub->finish(), HasSubstr ("The end took too long."));
 }
 
+// As when the user logs out while the program is starting.
+TEST_F (OnTheDesktop, endsIfTheDisplayVanishesDuringTheStart)
+{
+    hub.emplace (std::vector<std::string>{ support::program, "-first" });
+    ASSERT_TRUE (hub->waitFor ("Unknown command: -first")); // the main window follows
+    display.reset();
+    EXPECT_GE (hub->end (0), 0); // no signal was needed
+}
+
 TEST_F (OnTheDesktopInANetwork, tellsWhenAPeerWantsToConnect)
 {
     NoticeBoard notices;
