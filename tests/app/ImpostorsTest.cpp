@@ -15,7 +15,7 @@ TEST_F (Impostors, areNotLetInForAFriend)
         expectBack ("a cable was out for 3 s", seconds (12));
     }
     hosts->pullCable (1);
-    EXPECT_TRUE (tells (*atStageHub, "disconnected from client 'host1' (10.66.0.2:"));
+    EXPECT_TRUE (tells (*atStageHub, "Disconnected from \"host1\" (10.66.0.2:"));
     // This is the stranger, which tries to take the place of the client.
     EXPECT_TRUE (tells (*atStageHub, "incoming connection request from client 'host1"));
     EXPECT_NE (storyOf (*atStageHub).find ("(10.66.0.3) wants to connect"), std::string::npos) << story();

@@ -72,7 +72,7 @@ TEST_F (NetworkSwitches, applyToOpenConnectionsToo)
 
     // The server changes its port while no peer is connected. Then the two meet at the new port.
     client->command ({ "-netDisconnect", server->name });
-    ASSERT_TRUE (serving->waitForLine ("disconnected from client")) << tellStory();
+    ASSERT_TRUE (serving->waitForLine ("Disconnected from")) << tellStory();
     server->command ({ "-netPort", "38000" });
     EXPECT_TRUE (serving->waitForLine ("now listening on TCP port 38000", seconds (6))) << tellStory();
     client->command ({ "-netPort", "38000", "-netConnect", server->name });

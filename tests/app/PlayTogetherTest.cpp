@@ -22,7 +22,7 @@ TEST_F (PlayTogether, afterTheRightPassword)
     const auto serving = startHub (server, { "-netPassword", "secret" }), connecting = startHub (client);
 
     client.command ({ "-netConnect", server.name });
-    ASSERT_TRUE (connecting->waitForLine ("requires password")) << connecting->output();
+    ASSERT_TRUE (connecting->waitForLine ("wants its password")) << connecting->output();
     const auto guess = client.start ({ "-netSendPassword", "guess" });
     EXPECT_TRUE (guess->waitForLine ("Wrong password")) << guess->output();
     EXPECT_EQ (guess->finish(), 0);

@@ -76,7 +76,7 @@ TEST_F (PosingStrangers, areNotLetInForTheirHost)
 
     // The user rejects the stranger.
     restartWith (accepted + "<RejectList><Client>Mallory</Client></RejectList>");
-    EXPECT_TRUE (tells (*atStageHub, "disconnected from client 'Mallory' (10.66.0.3"));
+    EXPECT_TRUE (tells (*atStageHub, "Disconnected from \"Mallory\" (10.66.0.3"));
     EXPECT_TRUE (plays()) << story();
     stranger->send (SIGKILL);
     EXPECT_EQ (storyOf (*stranger), "");

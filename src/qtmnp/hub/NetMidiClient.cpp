@@ -280,8 +280,7 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
     BString refusal;
     if (! manager.askMayConnect (server, ConnectionKind::outgoing, refusal))
     {
-        Tarv::logWarning ("%s: connection to server '%s' cancelled by local user (%s)", tag().c_str(),
-                          name.c_str(), refusal.c_str());
+        Tarv::logWarning ("\"%s\" isn't called: %s", name.c_str(), refusal.c_str());
         setPending (false);
         manager.notifyConnectionClosed (
             { { server, ConnectionKind::outgoing }, DisconnectCode::notAllowed, refusal });
@@ -306,7 +305,7 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
         startPendingTimer (retryDelay + jitter());
         return getTarget().pending;
     }
-    Tarv::logWarning ("%s: waiting for '%s' to authenticate...", tag().c_str(), name.c_str());
+    Tarv::logWarning ("Waiting for \"%s\" to accept this computer.", name.c_str());
     return true;
 }
 
@@ -364,7 +363,7 @@ void NetMidiClient::onSessionEstablished()
     otherComputerAnswered = false;
     const auto server = getTarget();
     const auto& peer = server.identity.peer;
-    Tarv::logWarning ("%s: connection authenticated with '%s'", tag().c_str(), peer.uniqueName().c_str());
+    Tarv::logWarning ("Connected to \"%s\".", peer.uniqueName().c_str());
     BString accepted;
     {
         const Lock hold (targetLock);
@@ -385,8 +384,8 @@ void NetMidiClient::onError (const BString& reason)
     const bool isFinal = isFinalForClient (code);
     const bool wasBusy = isBusy();
     if (code != DisconnectCode::other && (wasBusy || isFinal))
-        Tarv::logWarning ("%s: disconnected from '%s': %s", tag().c_str(),
-                          wanted.identity.peer.uniqueName().c_str(), reason.c_str());
+        Tarv::logWarning ("Disconnected from \"%s\": %s", wanted.identity.peer.uniqueName().c_str(),
+                          reason.c_str());
     if (isFinal)
     {
         mustRecheck = false;
@@ -451,15 +450,13 @@ void NetMidiClient::onPasswordRequested()
         sendPassword (stored);
         return;
     }
-    Tarv::logWarning ("%s: remote server '%s' requires password", tag().c_str(),
-                      server.identity.peer.uniqueName().c_str());
+    Tarv::logWarning ("\"%s\" wants its password.", server.identity.peer.uniqueName().c_str());
     askForPassword (false);
 }
 
 void NetMidiClient::onPasswordIncorrect()
 {
-    Tarv::logWarning ("%s: provided password to remote server '%s' was incorrect", tag().c_str(),
-                      getTarget().identity.peer.uniqueName().c_str());
+    Tarv::logWarning ("\"%s\" has refused the password.", getTarget().identity.peer.uniqueName().c_str());
     askForPassword (true);
 }
 
