@@ -29,6 +29,13 @@ bool isForTransport (const uint8_t* message, size_t length)
     return length <= 3 && message[0] > 0xF0 && message[0] < 0xFD && message[0] != 0xF7;
 }
 
+// Whether no later clock may overtake the message. Clocks may overtake each other, because they are all
+// alike.
+bool isAheadOfClocks (const uint8_t* message, size_t length)
+{
+    return isForTransport (message, length) && message[0] != 0xF8;
+}
+
 // Returns how many bytes wait in the device's buffer. A virtual device has no buffer, and always has room.
 int lookAtDevice (const AlsaDevice& device)
 {
@@ -106,7 +113,8 @@ bool AlsaPort::send (const uint8_t* data, size_t length, int64_t time)
     if (! longMessagesLeaveRoom() || ! hasRoomAtDevice (length))
         return false;
     const auto now = steadyMicroseconds();
-    const bool isAhead = isForTransport (data, length) && ! isForDevice && longMessages == 0;
+    const bool isAhead =
+        isForTransport (data, length) && ! isForDevice && longMessages == 0 && aheadOfClocks == 0;
     if (length <= pieceSize && time <= now && (isAhead || (ring.isEmpty() && haveProgramsRoom (now, false))))
     {
         put (data, length);
@@ -115,6 +123,7 @@ bool AlsaPort::send (const uint8_t* data, size_t length, int64_t time)
     if (! ring.add (data, length, time))
         return false;
     longMessages += length > pieceSize ? 1 : 0;
+    aheadOfClocks += isAheadOfClocks (data, length) ? 1 : 0;
     AlsaMidi::instance().wake();
     return true;
 }
@@ -207,6 +216,7 @@ int64_t AlsaPort::sendWaiting (int64_t now)
             continue;
         sentOfMessage = 0;
         longMessages -= isLong ? 1 : 0;
+        aheadOfClocks -= isAheadOfClocks (piece, message->length) ? 1 : 0;
         ring.drop (*message);
     }
     return never;
@@ -240,7 +250,7 @@ void AlsaPort::dropWaiting()
         }
         ring.drop (*message);
     }
-    longMessages = 0;
+    longMessages = aheadOfClocks = 0;
 }
 
 // --- Receiving ----------------------------------------------------------------------------------------

@@ -97,11 +97,12 @@ private:
     mutable Mutex sendLock; // one thread sends at a time
     std::shared_ptr<AlsaClient> client GUARDED_BY (sendLock);
     int number GUARDED_BY (sendLock) = -1;
-    size_t sentOfMessage GUARDED_BY (sendLock) = 0;    // bytes sent of the first message in the ring
-    int64_t nextPiece GUARDED_BY (sendLock) = 0;       // when the next piece of a long SysEx may be sent
-    int longMessages GUARDED_BY (sendLock) = 0;        // in the ring
-    bool isBrokenOff GUARDED_BY (sendLock) = false;    // long messages are dropped
-    int waitingAtDevice GUARDED_BY (sendLock) = 0;     // bytes in the device's buffer when that was last read
+    size_t sentOfMessage GUARDED_BY (sendLock) = 0; // bytes sent of the first message in the ring
+    int64_t nextPiece GUARDED_BY (sendLock) = 0;    // when the next piece of a long SysEx may be sent
+    int longMessages GUARDED_BY (sendLock) = 0;     // in the ring
+    int aheadOfClocks GUARDED_BY (sendLock) = 0;    // messages in the ring that no later clock may overtake
+    bool isBrokenOff GUARDED_BY (sendLock) = false; // long messages are dropped
+    int waitingAtDevice GUARDED_BY (sendLock) = 0;  // bytes in the device's buffer when that was last read
     int sentSince GUARDED_BY (sendLock) = INT_MAX / 2; // bytes sent to the device since then
     unsigned cellsAtLook GUARDED_BY (sendLock) = 0;    // sent when the queues of programs were last looked at
 
