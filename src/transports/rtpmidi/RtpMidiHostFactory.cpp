@@ -92,6 +92,7 @@ void RtpMidiHostFactory::onHostChanged (RtpMidiHost& host)
     for (const auto& device : getDevices())
         if (auto& session = static_cast<RtpMidiHostDevice&> (*device); session.getHost().get() == &host)
             session.refreshLocalName();
+    adoptDevices (host.getName());
 }
 
 } // namespace Tr

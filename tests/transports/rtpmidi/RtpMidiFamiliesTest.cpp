@@ -151,6 +151,24 @@ TEST_F (RtpMidiFamiliesTest, addedDevicesAreAwayOnceDiscoveryEnds)
 }
 
 // The program ends while the timer of the client family still runs.
+// The settings name the endpoint of this computer, which may have another name by now.
+TEST_F (RtpMidiFamiliesTest, expectsDevicesAtTheNewNameOfThisComputer)
+{
+    settings.getSection ("RTP-MIDI.Hosts")
+        ->setString ("PendingDevices", R"([{"DisplayName":"Laptop","LocalDisplayName":"Old"},)"
+                                       R"({"DisplayName":"Laptop","LocalDisplayName":"Studio"},)"
+                                       R"({"DisplayName":"Desk","LocalDisplayName":"Old"}])");
+    RunningMaster::load();
+    const auto host = hosts.getOrCreateHost ("Studio");
+    for (const auto* name : { "Studio", "Stage" })
+    {
+        host->setName (name);
+        EXPECT_EQ (hosts.getDevices().size(), 2u);
+        for (const auto& device : hosts.getDevices())
+            EXPECT_EQ (device->getLocal().getOwnName(), name);
+    }
+}
+
 TEST_F (RtpMidiFamiliesTest, asksNoFamilyThatHasGone)
 {
     delete &hosts;
