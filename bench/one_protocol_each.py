@@ -173,6 +173,8 @@ class Evening:
         self.lists.append(f"{time.strftime('%H:%M:%S')} {hub.name}, {now}\n" + "\n".join(lines) + "\n\n")
         for address in self.strange_addresses:  # Questions about the stranger stay for a while.
             lines = [line for line in lines if not re.search(rf"\b{address}[:)]", line)]
+        if self.strange_addresses:  # The hub whose name it uses lists it by that name and a number.
+            lines = [line for line in lines if not re.search(r'" is now ".* 2"\. To connect: ', line)]
         for line in lines:
             if QUESTION.search(line):
                 self.tell_once(hub, line, f"a question {now}: {line}")
