@@ -126,11 +126,19 @@ void M2NetDevice::handleRetransmitRequest (const M2NetPacketR& command)
 
 //--- From the peer
 
-void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress&)
+void M2NetDevice::handleUmpData (const M2NetPacketR& command, const BNetAddress& source)
 {
     const auto now = getState();
     if (now == Resetting || now == Terminating)
         return;
+    if (now == Idle)
+    {
+        // The peer missed the Bye, and the answers to its pings would keep its session alive.
+        M2NetPacketW packet;
+        packet.addCommand (M2Net::bye, M2Net::byeNotEstablished << 8);
+        sendTo (source, packet);
+        return;
+    }
     if (now != Connected)
         return sendNak (M2Net::nakNotExpected, command);
 

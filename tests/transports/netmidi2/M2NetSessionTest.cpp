@@ -47,6 +47,20 @@ TEST_F (M2NetSessionTest, playsBothWaysAndSaysGoodbye)
     EXPECT_EQ (session.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
 }
 
+TEST_F (M2NetSessionTest, endsForAPeerThatMissedTheGoodbye)
+{
+    auto& client = connectClient();
+    wire.lossPercent = 100;
+    client.disconnect (false, NetMIDIDeviceBase::userDisconnected, {});
+    wire.run (4000);
+    EXPECT_EQ (client.getState(), State::Idle);
+    EXPECT_TRUE (hosts.hasConnectedDevice());
+
+    wire.lossPercent = 0;
+    EXPECT_TRUE (wire.runUntil (10000, [&] { return ! hosts.hasConnectedDevice(); }));
+    EXPECT_EQ (client.getState(), State::Idle);
+}
+
 TEST_F (M2NetSessionTest, notesOfASilentPeerEndSoon)
 {
     auto& client = connectClient();
