@@ -5,6 +5,7 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <memory>
+#include <optional>
 
 // Simulates computers with multicast DNS on one network. Also has functions that create packets and records.
 namespace dns_wire
@@ -74,6 +75,7 @@ struct Computer
     MulticastDns engine;
     Address address;
     uint32_t link = 1;
+    std::optional<Address> second; // of a second card, which is in another network
     std::vector<LocalService> services;
     std::vector<std::string> found; // the services in the last report of its search
     int reports = 0;
@@ -96,6 +98,15 @@ protected:
     void plugIn (Computer& computer)
     {
         computer.engine.setLinks ({ { computer.link, 2, { computer.address } } }, { computer.address }, now);
+    }
+
+    // Gives a computer that is plugged in a second card.
+    void plugIn (Computer& computer, const Address& second)
+    {
+        computer.second = second;
+        computer.engine.setLinks (
+            { { computer.link, 2, { computer.address } }, { secondLink, 3, { second } } },
+            { computer.address, second }, now);
     }
 
     void unplug (Computer& computer)
@@ -139,10 +150,13 @@ protected:
                         continue;
                     }
                     sent.push_back (packet.bytes);
+                    const bool isSecond = packet.link == secondLink;
                     for (auto& receiver : computers)
-                        if (! isLost (*sender, *receiver))
-                            receiver->engine.receive (receiver->link, { sender->address, multicastPort },
-                                                      packet.bytes.data(), packet.bytes.size(), now);
+                        if (! isLost (*sender, *receiver) && (! isSecond || receiver->second))
+                            receiver->engine.receive (
+                                isSecond ? secondLink : receiver->link,
+                                { isSecond ? *sender->second : sender->address, multicastPort },
+                                packet.bytes.data(), packet.bytes.size(), now);
                 }
             for (auto& computer : computers)
                 collect (*computer);
@@ -176,6 +190,7 @@ protected:
     }
 
     static constexpr uint64_t searching = 1, announcing = 2, lookingUp = 60;
+    static constexpr uint32_t secondLink = 1000;
 
     Time now = 1000000;
     std::vector<std::unique_ptr<Computer>> computers;

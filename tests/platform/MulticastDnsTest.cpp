@@ -143,6 +143,20 @@ TEST_F (MulticastDnsTest, equalComputersThatStartAtOnceAreSoonToldApart)
                                                 "Hub linux:5004 3"));
 }
 
+// Each of them has the higher address in one of the two networks.
+TEST_F (MulticastDnsTest, equalComputersInTwoNetworksAreSoonToldApart)
+{
+    auto& one = add (1);
+    auto& other = add (2);
+    plugIn (one, ip4 (102));
+    plugIn (other, ip4 (101));
+    one.engine.responder().announce (announcing, makeService ("One", "linux"), now);
+    other.engine.responder().announce (announcing, makeService ("Other", "linux"), now);
+    run (10000);
+    EXPECT_THAT (one.names, ElementsAre ("One"));
+    EXPECT_THAT (other.names, ElementsAre ("Other"));
+}
+
 TEST_F (MulticastDnsTest, anIntruderCannotHoldTheNameForLong)
 {
     auto& one = add (1);

@@ -235,8 +235,10 @@ void Responder::hearClaims (const Packet& question, const Link& link, Time now)
                        { return ! isSame (record.name, ours[0].name) || isOurOwn (record); });
         if (sortedData (theirs) > sortedData (ours))
         {
+            // In two networks, two computers may each lose to the other. The random part keeps them from
+            // asking at once again.
             claim.questions = 0;
-            claim.due = now + loserWaits;
+            claim.due = now + loserWaits + static_cast<Time> (random() % 500);
         }
     };
     for (auto& entry : services)
