@@ -112,7 +112,7 @@ private:
     Added add (const Tarv::BString& inName, const Tarv::BString& outName, bool reportErrors,
                bool isInstrument);
     void publish (const VirtualPort& port, bool isInstrument);
-    void closeOwnPort (bool isInput, const Tarv::BString& name);
+    void closeOwnPort (bool isInput, const Tarv::BString& shown); // see findShownName
     void askForRefresh();
 
     mutable Mutex portsLock; // held only for moments; MidiPort is called without it

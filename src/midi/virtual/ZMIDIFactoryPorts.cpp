@@ -174,6 +174,15 @@ void ZMIDIFactory::saveSystemNumbers (Tarv::ApplicationSettings& settings) const
 
 bool ZMIDIFactory::removePortByNumber (uint32_t number)
 {
+    // Looked up first. Once the port is gone, another one may have its name.
+    BString shownIn, shownOut;
+    for (const auto& port : listPorts())
+        if (port.number == number)
+        {
+            shownIn = findShownName (false, port.inName);
+            shownOut = findShownName (true, port.outName);
+        }
+
     Port removed;
     {
         const Lock hold (portsLock);
@@ -184,8 +193,8 @@ bool ZMIDIFactory::removePortByNumber (uint32_t number)
         removed = std::move (*found);
         ports.erase (found);
     }
-    closeOwnPort (false, removed.inName);
-    closeOwnPort (true, removed.outName);
+    closeOwnPort (false, shownIn);
+    closeOwnPort (true, shownOut);
     removed.in = removed.out = {};
     Tarv::logInfo ("Removing virtual MIDI port: %s", removed.name().c_str());
     askForRefresh();
@@ -202,13 +211,12 @@ bool ZMIDIFactory::removePortByName (const BString& portName)
     return isAnyRemoved;
 }
 
-void ZMIDIFactory::closeOwnPort (bool isInput, const BString& name)
+void ZMIDIFactory::closeOwnPort (bool isInput, const BString& shown)
 {
     auto* manager = MidiManager::getExisting();
-    if (manager == nullptr || name.isEmpty())
+    if (manager == nullptr || shown.isEmpty())
         return;
 
-    const auto shown = findShownName (isInput, name);
     if (isInput)
         manager->closeInput (manager->findOrAddInput (shown, TypeCode::ZMID, false));
     else

@@ -127,6 +127,27 @@ TEST_F (VirtualPorts, areOpenedByTheirNumber)
     EXPECT_THAT (log.take(), testing::Not (testing::Contains (testing::HasSubstr ("Error"))));
 }
 
+// In the MIDI manager, the user's port and the last one have the same name. Several peers leave at once.
+TEST_F (VirtualPorts, stayOpenWhenSimilarOnesAreRemoved)
+{
+    for (const auto* name : { "To Studio", "Stage", "Studio" })
+        ASSERT_TRUE (factory.addPortPair (name, true));
+    manager.refreshDeviceList();
+    std::vector<std::shared_ptr<MidiDeviceBase>> ports;
+    MIDIDeviceRequester requester;
+    for (int i = 0; i < manager.countDevices (true); ++i)
+        if (auto* entry = manager.getDevice (i, true); entry->getDescriptor()->nativeName == "To Studio")
+        {
+            in (entry->getDescriptor()->displayName().c_str())->addRequester (&requester);
+            ports.push_back (entry->getState()->port);
+        }
+    ASSERT_EQ (ports.size(), 1u);
+    ASSERT_TRUE (ports[0]->isOpen());
+    for (const auto* name : { "Stage", "Studio" })
+        EXPECT_TRUE (factory.removePortByName (name));
+    EXPECT_TRUE (ports[0]->isOpen());
+}
+
 TEST_F (VirtualPorts, ofTheUserComeWithTheProgram)
 {
     Tarv::BStringList names;
