@@ -361,16 +361,19 @@ bool PeerPortKeeper::makePort (const GroupKey& key, Port& port, const BString& p
 
     const auto shownName = ZMIDIFactory::cutPortName (port.name);
     const auto present = ZMIDIFactory::instance()->listPorts();
-    // A port "studio" of the user is meant for the peer "Studio", too.
-    const auto users = std::find_if (
-        present.begin(), present.end(),
-        [&] (const auto& info)
-        {
-            return info.name().equals (shownName, true)
-                   && std::none_of (ports.begin(), ports.end(),
-                                    [&] (const auto& other)
-                                    { return other.second.isOurs && other.second.number == info.number; });
-        });
+    const auto isOfUser = [&] (const VirtualPort& info)
+    {
+        return std::none_of (ports.begin(), ports.end(),
+                             [&] (const auto& other)
+                             { return other.second.isOurs && other.second.number == info.number; });
+    };
+    // A port "studio" of the user is meant for the peer "Studio", too, unless there is also a port "Studio".
+    auto users = present.end();
+    for (const bool ignoresCase : { false, true })
+        if (users == present.end())
+            users = std::find_if (present.begin(), present.end(),
+                                  [&] (const VirtualPort& info)
+                                  { return info.name().equals (shownName, ignoresCase) && isOfUser (info); });
     port.isOurs = users == present.end();
     if (! port.isOurs)
     {

@@ -312,6 +312,16 @@ TEST_F (PeerPorts, areThoseOfTheUserEvenIfTheirCaseDiffers)
     EXPECT_EQ (mixer.getVirtualPortName(), "studio");
 }
 
+TEST_F (PeerPorts, areThoseOfTheUserWithExactlyTheirName)
+{
+    for (const auto* name : { "studio", "Studio" })
+        ASSERT_TRUE (virtualPorts.addPortPair (name, true));
+    auto& mixer = mixers.report (true, "Studio", "10.0.0.1");
+    mixer.connect();
+    EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+    EXPECT_EQ (mixer.getVirtualPortName(), "Studio");
+}
+
 TEST_F (PeerPorts, stayAwayWhenTheUserDeletesThem)
 {
     auto& mixer = mixers.report (true, "SQ", "10.0.0.1");
