@@ -2,6 +2,7 @@
 #include "platform/linux/midi/midi_delivery.h"
 #include "platform/lock.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 #include <memory>
 #include <vector>
@@ -140,5 +141,26 @@ TEST (MidiDelivery, endsTheNotesOfAKeyboardThatLeavesAProgram)
     EXPECT_TRUE (port.take (keyboard, note, sizeof (note), 0));
     EXPECT_TRUE (port.senderLeft (keyboard, false));
     EXPECT_FALSE (port.senderLeft (keyboard, false));
+    port.setReceiver (nullptr);
+}
+
+// Otherwise the end of that note would be left to a sender that doesn't hold it any more.
+TEST (MidiDelivery, endsANoteThatAnotherSenderHasEndedByOtherMeans)
+{
+    Recorder recorder;
+    platform::AlsaPort port (MidiPort::Direction::receiving, "Stage", false, 0);
+    port.setReceiver (&recorder);
+    const platform::AlsaPort::Sender program{ 128, 0 }, keyboard{ 20, 0 };
+    const uint8_t note[] = { 0x90, 60, 64 }, allNotesOff[] = { 0xB0, 123, 0 };
+    const auto leavesBehind = [&] (const std::function<void()>& end)
+    {
+        port.take (program, note, sizeof (note), 0);
+        end();
+        port.take (keyboard, note, sizeof (note), 0);
+        return ! port.senderLeft (keyboard, true);
+    };
+    EXPECT_TRUE (leavesBehind ([] {})) << "the program holds it";
+    EXPECT_FALSE (leavesBehind ([&] { port.take (program, allNotesOff, sizeof (allNotesOff), 0); }));
+    EXPECT_FALSE (leavesBehind ([&] { port.missedSome(); })) << "the end of the program's note was lost";
     port.setReceiver (nullptr);
 }

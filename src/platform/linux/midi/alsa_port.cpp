@@ -273,10 +273,16 @@ bool AlsaPort::take (const Sender& sender, const uint8_t* data, size_t length, i
 
 void AlsaPort::follow (const Sender& sender, const uint8_t* message, size_t length)
 {
-    constexpr uint8_t noteOff = 0x80, noteOn = 0x90, controlChange = 0xB0, sustain = 64;
+    constexpr uint8_t noteOff = 0x80, noteOn = 0x90, controlChange = 0xB0, sustain = 64, allSoundOff = 120,
+                      allNotesOff = 123;
     const uint8_t kind = message[0] & 0xF0, channel = message[0] & 0x0F;
     const bool isPedal = kind == controlChange && message[1] == sustain;
-    if (isForDevice || length != 3 || ! (kind == noteOff || kind == noteOn || isPedal))
+    if (isForDevice || length != 3)
+        return;
+    if (kind == controlChange && (message[1] == allSoundOff || message[1] >= allNotesOff))
+        if (const auto own = held.find (sender); own != held.end())
+            std::erase_if (own->second, [&] (const auto& end) { return end[0] == (noteOff | channel); });
+    if (! (kind == noteOff || kind == noteOn || isPedal))
         return;
     const uint8_t status = (isPedal ? controlChange : noteOff) | channel;
     if (kind != noteOff && message[2] >= (isPedal ? 64 : 1))
@@ -316,6 +322,7 @@ bool AlsaPort::takeSysEx (const Sender& sender, const uint8_t* data, size_t leng
 bool AlsaPort::missedSome()
 {
     unfinished.clear();
+    held.clear(); // the receiver ends all notes, because their ends may be missing
     return missed();
 }
 
