@@ -8,6 +8,7 @@
 #include "foundation/Singleton.h"
 #include "foundation/net/BNetAddressLookup.h"
 #include "foundation/net/LocalInterfaces.h"
+#include "midi/master/KsMasterBase.h"
 #include "netmidi/PeerKeyPeer.h"
 #include "netmidi/ServiceName.h"
 #include "platform/lock.h"
@@ -462,7 +463,7 @@ bool Peers::isPlaceOfFriend (const BNetAddress& address, const PeerKey& only) co
 
 bool Peers::isThisComputer (const PeerKey& key) const
 {
-    if (! key)
+    if (! key || KsMasterBase::phase() < KsMasterBase::running)
         return false;
     Lock hold (lock);
     const auto id = key.peer->id;

@@ -141,7 +141,9 @@ public:
     void remember (const PeerKey&, const Tarv::BNetAddress& = {});
 
     // Whether the peer is this computer itself. If a computer was connected to this one, its settings name
-    // it, and may be imported here. A cloned computer has the same id too, but another address.
+    // it, and may be imported here. A cloned computer has the same id too, but another address. While the
+    // program is starting, this returns false: its own settings don't name this computer, but they may name a
+    // clone by an address that this computer has got since.
     bool isThisComputer (const PeerKey&) const;
 
     // Call this for a peer that the user rejects, so that no other peer gets its name. If there are too many

@@ -237,10 +237,19 @@ TEST_F (Remembering, neverWaitsForThisComputer)
                          R"({"DisplayName":"Clone","InstanceId":"%s"}])",
                          id.c_str(), id.c_str()));
     Peers::instance()->loadSettings (settings);
+    {
+        FakeNetFamily family;
+        RunningMaster::load();
+        EXPECT_EQ (family.list().size(), 1u);
+        EXPECT_NE (family.findDeviceByName ("Clone"), nullptr);
+    }
+
+    // At a start, the settings are this computer's own. So "Stage" is a clone whose address this computer has
+    // got since.
+    RunningMaster::setPhase (RunningMaster::settingsRead);
     FakeNetFamily family;
     RunningMaster::load();
-    EXPECT_EQ (family.list().size(), 1u);
-    EXPECT_NE (family.findDeviceByName ("Clone"), nullptr);
+    EXPECT_NE (family.findDeviceByName ("Stage"), nullptr);
 }
 
 // Answers of peers, attempts to connect and refreshes of the port list happen at the same time.
