@@ -70,10 +70,13 @@ static void writeLastWords (const Tarv::BString& logFile)
 void limitEnd()
 {
     using namespace std::chrono_literals;
+    static std::atomic<int> calls{ 0 };
     Tarv::runDetached ("Limit",
-                       [logFile = Tarv::BLogger::instance()->getPath()]
+                       [logFile = Tarv::BLogger::instance()->getPath(), call = ++calls]
                        {
                            std::this_thread::sleep_for (10s);
+                           if (call != calls)
+                               return;
                            Tarv::runDetached ("Last words", [logFile] { writeLastWords (logFile); });
                            std::this_thread::sleep_for (500ms);
                            std::_Exit (1);

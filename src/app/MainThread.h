@@ -21,7 +21,7 @@ void endOnSignals();
 
 // Call this first when the program ends, because the end can hang, for example if a JACK server doesn't
 // answer. If the process still runs after 10 seconds, the log says what the program was waiting for, and the
-// process ends with code 1. Of several calls, the first one counts.
+// process ends with code 1. Each further call begins the 10 seconds anew.
 void limitEnd();
 
 // Passes each task to `execute` as soon as it comes, and returns after end() was called. Tasks that remain
