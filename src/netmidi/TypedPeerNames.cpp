@@ -40,9 +40,9 @@ bool reportOtherConnection (const PeerKey& peer)
             if (isFound || device == nullptr || ! device->isConnected())
                 return;
             isFound = true;
-            Tarv::logError ("\"%s\" is connected over %s. To disconnect it: -%sDisconnect \"%s\"",
+            Tarv::logError ("\"%s\" is connected over %s. To disconnect it: -%sDisconnect NAME",
                             peer.uniqueName().c_str(), protocolDisplayName (family.protocolId()).c_str(),
-                            family.commandPrefix.c_str(), peer.uniqueName().c_str());
+                            family.commandPrefix.c_str());
         });
     return isFound;
 }
