@@ -38,7 +38,9 @@ private:
 
     void onHotplug (int32_t kind) override
     {
-        isAsleep = kind == HotplugWatcher::suspend;
+        // If another port has changed just before, the call for that comes when the ports are closed already.
+        if (kind == HotplugWatcher::suspend || kind == HotplugWatcher::resume)
+            isAsleep = kind == HotplugWatcher::suspend;
         rescan (true);
     }
 

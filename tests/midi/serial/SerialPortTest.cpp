@@ -7,6 +7,7 @@
 #include "support/LogCapture.h"
 #include "support/PseudoTerminal.h"
 
+#include <atomic>
 #include <ctime>
 #include <functional>
 #include <gmock/gmock.h>
@@ -170,6 +171,42 @@ TEST_F (SerialPortTest, anotherProgramMayHaveThePort)
     other.close();
     EXPECT_TRUE (port.addRequester (&user, Device::input));
     EXPECT_THAT (log.take(), testing::ElementsAre ("3 SerialPort COM33: opened successfully."));
+}
+
+namespace
+{
+
+class SerialChanges : public HotplugWatcher::Listener
+{
+public:
+    SerialChanges() { HotplugWatcher::instance()->addListener (this); }
+
+    ~SerialChanges() override { HotplugWatcher::instance()->removeListener (this); }
+
+    void onHotplug (int32_t) override { ++count; }
+
+    int32_t getHotplugKinds() override { return HotplugWatcher::serialPorts; }
+
+    std::atomic<int> count{ 0 };
+};
+
+} // namespace
+
+// The user unplugs another adapter and closes the lid.
+TEST_F (SerialPortTest, staysClosedIfAnotherPortChangesJustBeforeTheComputerSleeps)
+{
+    Device::Requester user;
+    ASSERT_TRUE (port.addRequester (&user, Device::input | Device::output));
+    ASSERT_TRUE (waitFor ([&] { return login.isLocked(); }));
+    EXPECT_TRUE (login.fallAsleep());
+    const SerialChanges changes;
+    PseudoTerminal other (1);
+    EXPECT_TRUE (waitFor ([&] { return changes.count == 1; }));
+    other.unplug();
+    EXPECT_TRUE (waitFor ([&] { return changes.count == 2; })); // so the first change has been handled
+    EXPECT_EQ (port.getState(), DeviceState::pending);
+    login.wakeUp();
+    EXPECT_TRUE (waitFor ([&] { return port.getState() == DeviceState::open; }));
 }
 
 TEST_F (SerialPortTest, isClosedWhileTheComputerSleeps)
