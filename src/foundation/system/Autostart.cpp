@@ -21,11 +21,19 @@ bool createStartupShortcut (const BString& name, const BString& program, const B
     return platform::writeStartupEntry (platform::startupEntryPath (name.c_str(), false), entry);
 }
 
+static bool isInBuildFolder (const BString& program)
+{
+    return fileExists ((std::filesystem::path (program.c_str()).parent_path() / "CMakeCache.txt").c_str());
+}
+
 void renewStartupShortcut (const BString& name, const BString& program)
 {
     const auto path = platform::startupEntryPath (name.c_str(), false);
     auto entry = platform::readStartupEntry (path);
-    if (! entry || ! isAbsolutePath (entry->program.c_str()) || fileExists (entry->program.c_str()))
+    if (! entry || ! isAbsolutePath (entry->program.c_str()))
+        return;
+    const BString known (entry->program.c_str());
+    if (fileExists (known) && (! isInBuildFolder (known) || isInBuildFolder (program)))
         return;
     entry->program = program.c_str();
     entry->icon = programIcon;

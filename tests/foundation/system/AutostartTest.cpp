@@ -69,3 +69,32 @@ TEST (Autostart, anEntryIsWrittenFoundAndRemoved)
     EXPECT_FALSE (createStartupShortcut ("Tarv Test Hub", "/opt/hub/run\nExec=other", ""));
     EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
 }
+
+TEST (Autostart, anInstalledProgramReplacesABuiltOne)
+{
+    const auto folder = std::filesystem::temp_directory_path() / "build";
+    const auto built = folder / "KSPlayer", otherBuilt = folder / "Other";
+    std::filesystem::create_directories (folder);
+    for (const auto& file : { folder / "CMakeCache.txt", built, otherBuilt })
+        std::ofstream (file) << "";
+    const auto path = platform::startupEntryPath ("Tarv Test Hub", false);
+    const auto program = [&]
+    { return platform::readStartupEntry (path).value_or (platform::StartupEntry{}).program; };
+
+    ASSERT_TRUE (createStartupShortcut ("Tarv Test Hub", built.c_str(), {}));
+    renewStartupShortcut ("Tarv Test Hub", otherBuilt.c_str());
+    EXPECT_EQ (program(), built);
+    renewStartupShortcut ("Tarv Test Hub", "/bin/sh");
+    EXPECT_EQ (program(), "/bin/sh");
+    renewStartupShortcut ("Tarv Test Hub", built.c_str());
+    EXPECT_EQ (program(), "/bin/sh");
+
+    // An entry that the user has switched off stays switched off.
+    ASSERT_TRUE (createStartupShortcut ("Tarv Test Hub", built.c_str(), {}));
+    std::ofstream (path, std::ios::app) << "Hidden=true\n";
+    renewStartupShortcut ("Tarv Test Hub", "/bin/sh");
+    EXPECT_FALSE (hasStartupShortcut ("Tarv Test Hub"));
+
+    EXPECT_TRUE (removeStartupShortcut ("Tarv Test Hub"));
+    std::filesystem::remove_all (folder);
+}
