@@ -344,9 +344,12 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     std::filesystem::remove (ProgramRun::settingsPath() + ".bak");
     for (const auto* key : { "LastSSRC.Synth", "LastSSRC.Piano", "LastPort.Piano" })
         exported.setInt ("RTP-MIDI.Clients", key, 1);
+    exported.setString ("MIDI.virtual", "SystemNumbers", R"({"Synth":7})");
 
     ProgramRun run;
     Recorder recorder;
+    UserPorts userPorts;
+    KsMasterBase::addMasterListener (&userPorts);
     run.start();
     ProgramRun::setRoute ("Present");
     auto& sessions = ProgramRun::settings ("RTP-MIDI.Clients");
@@ -380,6 +383,7 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
 
     ASSERT_TRUE (run.master.saveSettings());
     EXPECT_EQ (readSettings().getString ("Own", "Value"), "exported");
+    EXPECT_EQ (readSettings().getString ("MIDI.virtual", "SystemNumbers"), R"({"Synth":7})");
     EXPECT_FALSE (readSettings().hasKey ("Current", "ExportedAutoStartState"));
 }
 

@@ -59,6 +59,8 @@ void UserPorts::update (const Tarv::BStringList& namesBefore)
     for (const auto& name : namesBefore.list)
         if (! names.list.contains (name))
             ZMIDIFactory::instance()->removePortByName (name);
+    // Before new ports are created, because a port keeps the number that it is created with.
+    ZMIDIFactory::instance()->loadSystemNumbers (*Tarv::ApplicationSettings::getInstance());
     for (const auto& name : names.list)
         ZMIDIFactory::instance()->addPortPair (name, true);
 }
