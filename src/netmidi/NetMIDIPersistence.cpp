@@ -196,7 +196,8 @@ NetMIDIFactoryBase::Devices NetMIDIPersistence::load (const ApplicationSettings:
         if (! isManual && Peers::instance()->isThisComputer (factory.findPeer (remote)))
             continue;
         const auto device = isManual ? factory.addSavedDevice (address, remote.displayName, {})
-                                     : factory.addRememberedDevice (remote, textOf ("LocalDisplayName"));
+                                     : factory.addRememberedDevice (
+                                         remote, factory.findEndpointName (textOf ("LocalDisplayName")));
         if (device == nullptr)
             continue;
         device->setWanted (true);

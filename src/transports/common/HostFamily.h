@@ -38,6 +38,10 @@ public:
         return hosts.find (isThere) != nullptr && ! address.isLoopback() && Tarv::isOwnAddress (address);
     }
 
+    // Settings of another computer, or from before this one was renamed, contain another computer name. The
+    // host is then found without it.
+    Tarv::BString findEndpointName (const Tarv::BString& storedName) const override;
+
     void removeAllDevices() override
     {
         removeHosts();
@@ -107,6 +111,17 @@ private:
     const bool isDiscoverableAtFirst;
     std::atomic<bool> started{ false };
 };
+
+template <typename Protocol, typename Host>
+Tarv::BString HostFamily<Protocol, Host>::findEndpointName (const Tarv::BString& storedName) const
+{
+    const auto all = hosts.getAll();
+    if (all.empty() || storedName.isEmpty() || hosts.findHost (storedName) != nullptr)
+        return storedName;
+    const int colon = storedName.indexOf (":"); // the host of a single port is named "COMPUTER:PORT"
+    const auto name = all.front()->getName() + (colon < 0 ? Tarv::BString() : storedName.substring (colon));
+    return hosts.findHost (name) != nullptr ? name : storedName;
+}
 
 template <typename Protocol, typename Host>
 void HostFamily<Protocol, Host>::adoptDevices (const Tarv::BString& hostName)

@@ -150,7 +150,6 @@ TEST_F (RtpMidiFamiliesTest, addedDevicesAreAwayOnceDiscoveryEnds)
     delete MDNS::getExisting();
 }
 
-// The program ends while the timer of the client family still runs.
 // The settings name the endpoint of this computer, which may have another name by now.
 TEST_F (RtpMidiFamiliesTest, expectsDevicesAtTheNewNameOfThisComputer)
 {
@@ -169,6 +168,33 @@ TEST_F (RtpMidiFamiliesTest, expectsDevicesAtTheNewNameOfThisComputer)
     }
 }
 
+// The user imports settings of another computer, or from before a new name of this one.
+TEST_F (RtpMidiFamiliesTest, keepsSessionsThatImportedSettingsNameAtAnotherComputer)
+{
+    RunningMaster::load();
+    hosts.setAllowAllConnections (true);
+    hosts.start();
+    clients.start();
+    auto& client = addClient ("Stage");
+    client.connect();
+    ASSERT_TRUE (waitFor ([&] { return hosts.hasConnectedDevice() && client.isWanted(); }));
+    const auto session = hosts.getDevices().front();
+    hosts.getOrCreateHost ("Studio:Piano");
+    NetMIDIDeviceIdentity desk;
+    desk.displayName = "Desk";
+    const auto pianist = hosts.addRememberedDevice (desk, "Studio:Piano");
+    pianist->setWanted (true);
+
+    RunningMaster::save();
+    settings.getSection ("RTP-MIDI.Hosts")
+        ->setString ("PendingDevices", R"([{"DisplayName":"Laptop","LocalDisplayName":"Old"},)"
+                                       R"({"DisplayName":"Desk","LocalDisplayName":"Old:Piano"}])");
+    RunningMaster::load();
+    EXPECT_THAT (hosts.getDevices(), testing::UnorderedElementsAre (session, pianist));
+    EXPECT_TRUE (session->isConnected() && session->isWanted() && pianist->isWanted());
+}
+
+// The program ends while the timer of the client family still runs.
 TEST_F (RtpMidiFamiliesTest, asksNoFamilyThatHasGone)
 {
     delete &hosts;
