@@ -353,8 +353,7 @@ TEST_F (FoundPeers, areThereWhereBroadcastsGetLost)
         const auto serving = startHub (desk, { "-netAllowAll" }), calling = startHub (tablet);
         const auto begin = std::chrono::steady_clock::now();
         tablet.command ({ "-netConnect", desk.name });
-        for (int i = 0; ! calling->waitForLine ("Connected to ", milliseconds (100)) && i < 200;
-             ++i)
+        for (int i = 0; ! calling->waitForLine ("Connected to ", milliseconds (100)) && i < 200; ++i)
             i * 7 % 10 < lost ? hosts.keepBroadcastsFrom (tabletNumber)
                               : hosts.passBroadcastsTo (tabletNumber);
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
