@@ -254,6 +254,8 @@ bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& messa
     if (now != Idle)
         Tarv::logInfo ("NetMIDI2: %s: disconnect %s: reason=0x%02X %s", getVisibleName().c_str(),
                        byPeer ? "from remote" : "by local", bye, M2Net::byeReasonName (bye));
+    if (isConnected() && reason < thresholdPending)
+        M2NetFactoryBase::forgetSecondSession (*this);
     byeReason = bye;
     {
         const Lock hold (lock);

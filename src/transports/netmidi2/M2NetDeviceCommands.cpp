@@ -286,6 +286,8 @@ void M2NetDevice::handleBye (const M2NetPacketR& command)
         return;
     if (isInviting() && command.data1() == M2Net::byeNotEstablished)
         return; // this Bye answers MIDI of the previous session
+    if (isConnected() && command.data1() == M2Net::byeUser)
+        M2NetFactoryBase::forgetSecondSession (*this);
     byeReason = command.data1();
     {
         const Lock hold (lock);

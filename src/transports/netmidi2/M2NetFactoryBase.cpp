@@ -31,15 +31,21 @@ NetMIDIFactoryBase::Devices M2NetFactoryBase::collectDevices()
                                { return static_cast<const M2NetDevice&> (device).getProgress(); });
 }
 
-void M2NetFactoryBase::endSecondSession (M2NetDevice& session)
+// Returns the session with the same peer that was begun by the other side.
+static NetMIDIFactoryBase::Device findSecondSession (const M2NetDevice& session)
 {
     const M2NetFactoryBase* const clients = M2NetClientFactory::getExisting();
     const M2NetFactoryBase* const hosts = M2NetHostFactory::getExisting();
-    const auto isClient = session.factory == clients;
-    const auto* const others = isClient ? hosts : clients;
-    const auto second = others == nullptr ? nullptr : findSessionOfPeer (*others, session);
+    const auto* const others = session.factory == clients ? hosts : clients;
+    return others == nullptr ? nullptr : findSessionOfPeer (*others, session);
+}
+
+void M2NetFactoryBase::endSecondSession (M2NetDevice& session)
+{
+    const auto second = findSecondSession (session);
     if (second == nullptr)
         return;
+    const auto isClient = session.factory == M2NetClientFactory::getExisting();
     NetMIDIDeviceBase &client = isClient ? session : *second, &host = isClient ? *second : session;
     if (! host.isConnected() || (! client.isConnected() && client.passwordCommand().isEmpty()))
         return;
@@ -47,6 +53,12 @@ void M2NetFactoryBase::endSecondSession (M2NetDevice& session)
         client.isConnected() && session.getLocal().instanceId > session.getRemote().instanceId;
     auto& ending = keepsClient ? host : client;
     ending.disconnect (false, NetMIDIDeviceBase::powerDown, {});
+}
+
+void M2NetFactoryBase::forgetSecondSession (const M2NetDevice& session)
+{
+    if (const auto second = findSecondSession (session))
+        second->setWanted (false);
 }
 
 //--- Commands
