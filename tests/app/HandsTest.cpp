@@ -204,7 +204,7 @@ TEST_F (Hands, hitNothingThatHasJustComeUnderTheMouse)
 
     // The place of "Connect to IP address...". While an alert is shown, it is the place of "Disconnect" in
     // the first row.
-    const Point aim{ 340, 251 };
+    const Point aim{ 340, 234 };
 
     for (const bool waits : { false, true })
     {
@@ -243,7 +243,7 @@ TEST_F (Hands, endNoConnectionAndAcceptNoPeerByAccident)
     startWindowManager();
 
     const Point second{ 345, 196 }, third{ 345, 248 }; // "Connect" in their rows
-    const Point closeAlert{ 378, 140 }, accept{ 175, 200 };
+    const Point closeAlert{ 378, 140 }, accept{ 175, 168 };
     const auto isConnected = [] (const std::string& name)
     { return waitFor ([&] { return tellsOf ("\"" + name + "\" is connected"); }, std::chrono::seconds (5)); };
     const auto startWithFirstDevice = [&]
