@@ -1,3 +1,4 @@
+// ctest: timeout=300
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include "qtmnp/SessionFixtures.h"
