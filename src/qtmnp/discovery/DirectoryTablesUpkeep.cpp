@@ -109,13 +109,16 @@ void DirectoryTables::checkAnswers (double now, Domain& domain)
         auto& [key, peer] = *known;
         if (contains (domain, peer.source))
         {
-            if (domain.isExcluded && findHost (peer.source) == nullptr)
+            const bool isAskedAlone = findHost (peer.source) != nullptr;
+            if (domain.isExcluded && ! isAskedAlone)
             {
                 known = removePeer (known, "%s: removing remote identity \"%s\" because on excluded network");
                 continue;
             }
             isEmpty = false;
-            if (! domain.isExcluded && peer.lastSeen < *asked - 1)
+            // A hidden peer answers only queries to its own address. Some networks deliver no broadcasts.
+            const bool mustAnswer = domain.isHost() || (! domain.isExcluded && ! isAskedAlone);
+            if (mustAnswer && peer.lastSeen < *asked - 1)
             {
                 isComplete = false;
                 if (++peer.missed > 3 && now - peer.lastSeen > longestSilence)
