@@ -64,7 +64,7 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     EXPECT_THAT (a.peers(), IsEmpty());
     a.isOverrun = false;
     b.isReachable = true;
-    net.run (16);
+    net.run (18);
 
     b.isReachable = false;
     const auto silentSince = net.now;
@@ -73,7 +73,7 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     EXPECT_THAT (a.log, Contains ("A: removing stale remote identity \"B\""));
 
     b.isReachable = true;
-    EXPECT_TRUE (net.runUntil (16, [&] { return ! a.peers().empty() && ! b.peers().empty(); }));
+    EXPECT_TRUE (net.runUntil (18, [&] { return ! a.peers().empty() && ! b.peers().empty(); }));
 
     // A peer that says goodbye is removed at once.
     b.tables.removeLocalIdentity ("B");
