@@ -132,6 +132,17 @@ void AHMIDIFactory::settingsLoading (ApplicationSettings& settings)
         restart();
 }
 
+// A mixer that can't be reached keeps its connection, for example after a cable was pulled, because this
+// computer may get its address back.
+void AHMIDIFactory::addressesChanged (const Tarv::BList<BNetAddress>& added,
+                                      const Tarv::BList<BNetAddress>& removed)
+{
+    NetMIDIFactoryBase::addressesChanged (added, removed);
+    for (const auto& device : getDevices())
+        if (Tarv::isInOwnNetwork (device->getPeerAddress()))
+            static_cast<AHMIDIDevice&> (*device).checkConnection();
+}
+
 // --- Discovery ----------------------------------------------------------------------------------------
 
 void AHMIDIFactory::startImpl()

@@ -44,6 +44,8 @@ protected:
     void stopImpl() override;
     void handleMasterCommand (Tarv::BStringList& arguments) override;
     void settingsLoading (Tarv::ApplicationSettings& settings) override;
+    void addressesChanged (const Tarv::BList<Tarv::BNetAddress>& added,
+                           const Tarv::BList<Tarv::BNetAddress>& removed) override;
 
     // The addresses to which the probes are sent: the broadcast addresses of all networks of this computer.
     virtual std::vector<Tarv::BNetAddress> findProbeTargets() const;
