@@ -263,30 +263,11 @@ bool AlsaPort::take (const Sender& sender, const uint8_t* data, size_t length, i
     for (size_t start = 0; start < length; start += 3)
     {
         const auto size = std::min<size_t> (length - start, 3);
-        follow (sender, data + start, size);
+        if (! isForDevice)
+            follow (held[sender], data + start, size);
         isAny |= arrived (data + start, size, time);
     }
     return isAny;
-}
-
-void AlsaPort::follow (const Sender& sender, const uint8_t* message, size_t length)
-{
-    constexpr uint8_t noteOff = 0x80, noteOn = 0x90, controlChange = 0xB0, sustain = 64, allSoundOff = 120,
-                      allNotesOff = 123;
-    const uint8_t kind = message[0] & 0xF0, channel = message[0] & 0x0F;
-    const bool isPedal = kind == controlChange && message[1] == sustain;
-    if (isForDevice || length != 3)
-        return;
-    if (kind == controlChange && (message[1] == allSoundOff || message[1] >= allNotesOff))
-        if (const auto own = held.find (sender); own != held.end())
-            std::erase_if (own->second, [&] (const auto& end) { return end[0] == (noteOff | channel); });
-    if (! (kind == noteOff || kind == noteOn || isPedal))
-        return;
-    const uint8_t status = (isPedal ? controlChange : noteOff) | channel;
-    if (kind != noteOff && message[2] >= (isPedal ? 64 : 1))
-        held[sender].insert ({ status, message[1], 0 });
-    else
-        held[sender].erase ({ status, message[1], 0 });
 }
 
 // Several senders may each send a SysEx at the same time, in pieces.

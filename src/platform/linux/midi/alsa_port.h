@@ -4,7 +4,6 @@
 #include "platform/linux/midi/port_end.h"
 #include "platform/lock.h"
 
-#include <array>
 #include <atomic>
 #include <climits>
 #include <cstddef>
@@ -12,7 +11,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -86,7 +84,6 @@ public:
 
 private:
     bool takeSysEx (const Sender&, const uint8_t* data, size_t length, int64_t time);
-    void follow (const Sender&, const uint8_t* message, size_t length);
     bool longMessagesLeaveRoom() const REQUIRES (sendLock);
     bool hasRoomAtDevice (size_t length) REQUIRES (sendLock);
     bool hasBuffer() const; // whether the device tells how full its buffer is
@@ -108,8 +105,7 @@ private:
 
     // Accessed only on the thread "ALSA".
     std::map<Sender, std::vector<uint8_t>> unfinished; // SysEx of each sender
-    // The notes and sustain pedals that each sender holds at a virtual port, as the messages that end them.
-    std::map<Sender, std::set<std::array<uint8_t, 3>>> held;
+    std::map<Sender, Endings> held;                    // by each sender at a virtual port
     bool isPlayedSinceEnd = false; // also true if the program left before it was counted in `senders`
 
     std::atomic<int> senders{ 0 };

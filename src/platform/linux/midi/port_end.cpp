@@ -1,6 +1,7 @@
 #include "platform/linux/midi/port_end.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace platform
 {
@@ -87,6 +88,8 @@ bool PortEnd::deliver (std::vector<uint8_t>& scratch, int64_t until, int64_t& ne
         scratch.resize (message->length);
         if (message->length > 0)
             ring.copy (*message, 0, message->length, scratch.data());
+        if (! isForDevice)
+            follow (heldHere, scratch.data(), scratch.size());
         receiver.call (
             [&] (Receiver* called)
             {
@@ -106,20 +109,42 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
     if (end == never || (next && next->position < end))
         return false;
 
-    const bool isForBoth = isInterrupted.exchange (false);
-    const bool isCalled = (isForBoth || ! isTwinPlayed())
-                          && receiver.call (
-                              [this] (Receiver* called)
-                              {
-                                  if (isLost())
-                                      called->lost();
-                                  else
-                                      called->abandoned();
-                              });
+    const bool isForBoth = isInterrupted.exchange (false) || ! isTwinPlayed();
+    const auto left = std::exchange (heldHere, {});
+    const bool isCalled = receiver.call (
+        [&] (Receiver* called)
+        {
+            if (isLost())
+                called->lost();
+            else if (isForBoth)
+                called->abandoned();
+            else
+                for (const auto& end : left)
+                    called->received (end.data(), end.size(), steadyMicroseconds());
+        });
     if (! isCalled && isLost())
         return false; // a later receiver must still be told that the device is lost
     endPosition.compare_exchange_strong (end, never);
     return true;
+}
+
+void PortEnd::follow (Endings& held, const uint8_t* message, size_t length)
+{
+    constexpr uint8_t noteOff = 0x80, noteOn = 0x90, controlChange = 0xB0, sustain = 64, allSoundOff = 120,
+                      allNotesOff = 123;
+    if (length != 3)
+        return;
+    const uint8_t kind = message[0] & 0xF0, channel = message[0] & 0x0F;
+    const bool isPedal = kind == controlChange && message[1] == sustain;
+    if (kind == controlChange && (message[1] == allSoundOff || message[1] >= allNotesOff))
+        std::erase_if (held, [&] (const auto& end) { return end[0] == (noteOff | channel); });
+    if (! (kind == noteOff || kind == noteOn || isPedal))
+        return;
+    const uint8_t status = (isPedal ? controlChange : noteOff) | channel;
+    if (kind != noteOff && message[2] >= (isPedal ? 64 : 1))
+        held.insert ({ status, message[1], 0 });
+    else
+        held.erase ({ status, message[1], 0 });
 }
 
 // Also returns true while the end of the twin's connection still has to be reported, because one report is

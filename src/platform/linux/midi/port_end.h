@@ -5,11 +5,13 @@
 #include "platform/midi_ports.h"
 #include "platform/steady_clock.h"
 
+#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <vector>
 
 namespace platform
@@ -37,7 +39,7 @@ public:
     void setReceiver (Receiver*);
 
     // Sets the other end of the same virtual port. `abandoned` is called only when no program is connected to
-    // either end.
+    // either end. If programs are still connected to the other end, only the notes that were played here end.
     void setTwin (const std::shared_ptr<PortEnd>&);
 
     // Whether a program plays here.
@@ -73,6 +75,11 @@ protected:
 
     bool isTwinPlayed() const;
 
+    // The notes and sustain pedals that are held, as the messages that end them. Call `follow` for each
+    // message.
+    using Endings = std::set<std::array<uint8_t, 3>>;
+    static void follow (Endings& held, const uint8_t* message, size_t length);
+
     MidiRing ring;
 
 private:
@@ -80,6 +87,7 @@ private:
     bool deliverEnd (const std::optional<MidiRing::Message>& next);
 
     std::weak_ptr<PortEnd> twin; // set before the port is used
+    Endings heldHere;            // at a virtual port; accessed only on the thread "MIDI"
     std::atomic<bool> isDeviceLost{ false };
     Callee<Receiver*> receiver;
     std::atomic<bool> hasReceiver{ false };
