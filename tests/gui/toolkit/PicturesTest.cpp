@@ -249,6 +249,7 @@ TEST (Pictures, menuAndTooltip)
             juce::PopupMenu::dismissAllActiveMenus();
             support::runMessages();
 
+            support::moveMouse (*window, { 5, 5 }); // JUCE soon hides a tip if the mouse is over no component
             for (const auto& [name, text] :
                  { std::pair ("tooltip", "A short hint"),
                    { "tooltip-long",
