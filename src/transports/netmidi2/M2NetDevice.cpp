@@ -254,8 +254,6 @@ bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& messa
     if (now != Idle)
         Tarv::logInfo ("NetMIDI2: %s: disconnect %s: reason=0x%02X %s", getVisibleName().c_str(),
                        byPeer ? "from remote" : "by local", bye, M2Net::byeReasonName (bye));
-    if (isConnected() && reason < thresholdPending)
-        M2NetFactoryBase::forgetSecondSession (*this);
     byeReason = bye;
     {
         const Lock hold (lock);
@@ -272,6 +270,15 @@ bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& messa
     if (! probing)
         stopPings();
     return true;
+}
+
+// A device that only asks to connect may not be the peer whose name it has. Its rejection doesn't change
+// whether that peer is called. If the user gives up a first call to a peer, that peer may still call.
+void M2NetDevice::endByUser()
+{
+    if (! isConnecting() || (! incoming && isWanted()))
+        M2NetFactoryBase::forgetSecondSession (*this);
+    NetMIDIDeviceBase::endByUser();
 }
 
 void M2NetDevice::sendBye (uint8_t reason, const BString& text)

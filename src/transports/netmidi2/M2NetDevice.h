@@ -119,6 +119,7 @@ public:
     bool disconnect (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
     bool sendMIDI (const MIDIMessage& message) override;
     void setDisconnected (bool byPeer, uint32_t reason, const Tarv::BString& message) override;
+    void endByUser() override;
 
     bool isConnecting() const override { return state > Idle && state < Connected; }
 

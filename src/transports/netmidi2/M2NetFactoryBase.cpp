@@ -57,7 +57,7 @@ void M2NetFactoryBase::endSecondSession (M2NetDevice& session)
 
 void M2NetFactoryBase::forgetSecondSession (const M2NetDevice& session)
 {
-    if (const auto second = findSecondSession (session))
+    if (const auto second = findSecondSession (session); second != nullptr && ! second->isConnected())
         second->setWanted (false);
 }
 

@@ -31,8 +31,9 @@ public:
     // the user isn't asked.
     static void endSecondSession (M2NetDevice& session);
 
-    // Call this when a user, here or at the peer, ends a connected session. If both hubs have called each
-    // other, the session that `endSecondSession` has ended is still wanted, and would connect them again.
+    // Call this when a user, here or at the peer, ends a connected session, or gives up an absent peer. If
+    // both hubs have called each other, the session that `endSecondSession` has ended is still wanted, and
+    // would connect them again.
     static void forgetSecondSession (const M2NetDevice& session);
 
 protected:
