@@ -114,7 +114,9 @@ void NetMIDIFactoryBase::forgetOthers (const Devices& known, const Devices& want
         {
             // The new settings decide about this, but `endByUser` changes it.
             const bool isFriend = isAutoAccept (device->getPeerKey());
-            device->endByUser();
+            // Not the derived function, because it also forgets the peer's session in the other family. That
+            // family reads its own part of the settings.
+            device->NetMIDIDeviceBase::endByUser();
             setAutoAccept (device->getPeerKey(), isFriend);
         }
         if (isIn (known) || ! device->isRemovable())
