@@ -96,6 +96,23 @@ TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
     EXPECT_FALSE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
 }
 
+// The peer has asked already, and doesn't ask again.
+TEST_F (DevicePage, answersAPeerThatWaitsWhenTheUserDecidesForGood)
+{
+    auto& device = family.report (true, "Desk", "192.168.1.20:5004");
+    window.openRow();
+    for (const bool isAccepted : { true, false })
+    {
+        device.invite();
+        ASSERT_TRUE (device.isAwaitingAcceptance());
+        window.click (isAccepted ? "Auto-accept incoming connections" : "Refuse incoming connections");
+        EXPECT_FALSE (device.isAwaitingAcceptance());
+        EXPECT_EQ (device.isConnected(), isAccepted);
+        device.endByUser();
+        family.setAutoAccept (device.getPeerKey(), false);
+    }
+}
+
 // Two peers have the same name. One has a session and is always accepted, the other one waits for the user.
 TEST_F (DevicePage, isThatOfThePeerThatTheUserIsAskedAbout)
 {
