@@ -139,7 +139,7 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
                     return start->words.front() != "end";
                 });
             const bool isSeen = ready.give() && seen.await();
-            usleep (200000);
+            usleep (10500000); // as if it hangs at its end
             watchSecondStarts (nullptr);
             return isSeen ? 0 : 1;
         });
@@ -177,7 +177,7 @@ TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
     waitpid (running, nullptr, WUNTRACED); // until it has stopped
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ (handOver ({ "word" }), HandOver::noAnswer);
-    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (11));
+    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (13));
     kill (running, SIGCONT);
     EXPECT_EQ (WEXITSTATUS (waitForEnd (running)), 0);
 }

@@ -286,7 +286,7 @@ HandOver handOverCommandLine (const std::vector<std::string>& words,
     bool isAnswered = false;
     for (;;)
     {
-        if (! waitForData (running.number, -1, steady_clock::now() + std::chrono::seconds (10)))
+        if (! waitForData (running.number, -1, steady_clock::now() + std::chrono::seconds (12)))
             return { HandOver::noAnswer };
         char part[4096];
         const auto count = ::recv (running.number, part, sizeof part, 0);
