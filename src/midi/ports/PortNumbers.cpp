@@ -114,7 +114,7 @@ std::vector<PortNumbers::Known> PortNumbers::listShared() const
         ++counts[std::get<0> (key)];
     std::vector<Known> result;
     for (const auto& [key, number] : known)
-        if (const auto& [name, port, interface] = key; counts[name] > 1)
+        if (const auto& [name, port, interface] = key; counts[name] > 1 || number > 1)
             result.push_back ({ name, port, interface, number });
     return result;
 }

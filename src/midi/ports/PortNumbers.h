@@ -23,7 +23,8 @@ public:
     void assign (Ports ports);
 
     // `listShared` returns the numbers of all ports that share a name, so that they can be stored in the
-    // settings. `restore` replaces all known numbers by the stored ones. It returns false if nothing changed.
+    // settings. A port with a number above 1 stays in this list when no other port has its name any more.
+    // `restore` replaces all known numbers by the stored ones. It returns false if nothing changed.
     struct Known
     {
         Tarv::BString name, portId, interfaceId;
