@@ -179,9 +179,12 @@ void KsMaster::importSettings (const BIniFile& file)
     {
         const MIDIRouter::Update routes;
         const MIDIAliasManager::Update aliases;
-        const auto userPorts = UserPorts::read();
+        Tarv::BStringList unplayed;
+        for (const auto& name : UserPorts::read().list)
+            if (! PeerPortKeeper::isPlayedAt (name)) // otherwise its peer would be silent until it reconnects
+                unplayed.list.add (name);
         replaceStore (file);
-        UserPorts::update (userPorts);
+        UserPorts::update (unplayed);
         distributeSettings (*ApplicationSettings::getInstance());
     }
     if (file.hasKey (current, autostartState))

@@ -387,6 +387,36 @@ TEST_F (KsMasterTest, importsSettingsButKeepsItsIdentity)
     EXPECT_FALSE (readSettings().hasKey ("Current", "ExportedAutoStartState"));
 }
 
+// A user who wants to find a peer always under one name creates a port for it. Settings from before that, or
+// of another computer, lack this port.
+TEST_F (KsMasterTest, keepsThePortAtWhichAPeerPlaysDuringAnImport)
+{
+    struct Session : PeerPort::Owner
+    {
+        PeerPort::Ends findOwnPorts() override { return {}; }
+    };
+
+    ProgramRun run;
+    run.start();
+    for (const char* name : { "Stage", "Piano" })
+        UserPorts::add (name);
+    Session session;
+    PeerPort port (session, "");
+    PeerPort::State state;
+    state.peer = Peers::instance()->expect ("Stage");
+    state.name = "Stage";
+    state.directions = 0; // it needs no ports of its own
+    state.link = PeerPort::Link::stands;
+    port.set (state);
+    ASSERT_TRUE (support::waitFor ([] { return PeerPortKeeper::isPlayedAt ("Stage"); }));
+
+    Tarv::BIniFile others;
+    others.setString ("Own", "Value", "other");
+    run.master.importSettings (others);
+    EXPECT_TRUE (ZMIDIFactory::instance()->hasPortName ("Stage"));
+    EXPECT_FALSE (ZMIDIFactory::instance()->hasPortName ("Piano"));
+}
+
 TEST_F (KsMasterTest, asksOnceWhetherItShallStartWithTheComputer)
 {
     KsMaster::uninstallAutostart();
