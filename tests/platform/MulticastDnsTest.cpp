@@ -119,6 +119,24 @@ TEST_F (MulticastDnsTest, equalNamesPartWhenTheirNetworksMeet)
     EXPECT_EQ (packetCount, 0) << "they never settle";
 }
 
+// The first computer has a second card, and its address there is the highest of all.
+TEST_F (MulticastDnsTest, equalHostNamesPartAlsoIfOneComputerIsInAnotherNetworkToo)
+{
+    auto& one = add (1);
+    auto& other = add (2);
+    plugIn (one, ip4 (102));
+    isLost = [] (Computer& sender, Computer& receiver) { return &sender != &receiver; };
+    one.engine.responder().announce (announcing, makeService ("One", "linux"), now);
+    other.engine.responder().announce (announcing, makeService ("Other", "linux"), now);
+    run (5000);
+
+    auto& third = add (3);
+    third.engine.browser().search (searching, type, now);
+    isLost = [] (Computer&, Computer&) { return false; };
+    run (15000);
+    EXPECT_THAT (third.found, testing::UnorderedElementsAre ("One linux-2:5004 1", "Other linux:5004 2"));
+}
+
 TEST_F (MulticastDnsTest, aHostNameOfAnotherComputerIsLeftToIt)
 {
     auto& third = add (3);

@@ -54,8 +54,9 @@ private:
     struct Host
     {
         Claim claim;
-        std::vector<Address> rivals; // addresses that another computer announces under the settled name
-        Time decision = never;       // when to decide which of the two computers gives up the name
+        // Addresses that another computer announces under the settled name, each with the link's id.
+        std::vector<std::pair<uint32_t, Address>> rivals;
+        Time decision = never; // when to decide which of the two computers gives up the name
     };
 
     struct Own
@@ -117,7 +118,7 @@ private:
     void ask (uint64_t request, Own&, Time now);
     void settle (uint64_t request, Own&, Time now);
     void awaitHost (Own&, Time now);
-    void hearNames (const Packet& response, Time now);
+    void hearNames (const Packet& response, const Link&, Time now);
     void hearClaims (const Packet& question, const Link&, Time now);
     void decideRivalry (Host&, Time now);
     void rememberFormer (const Own&, Time now);

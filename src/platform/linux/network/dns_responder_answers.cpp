@@ -25,7 +25,7 @@ void Responder::receive (const Packet& packet, const Link& link, const Endpoint&
 {
     if (packet.isResponse)
     {
-        hearNames (packet, now);
+        hearNames (packet, link, now);
         return hearGoodbyes (packet, link, sender, now);
     }
 

@@ -178,7 +178,7 @@ void Responder::awaitHost (Own& own, Time now)
     own.claim.due = never;
 }
 
-void Responder::hearNames (const Packet& response, Time now)
+void Responder::hearNames (const Packet& response, const Link& link, Time now)
 {
     for (const auto* records : { &response.answers, &response.additionals })
         for (const auto& record : *records)
@@ -216,7 +216,7 @@ void Responder::hearNames (const Packet& response, Time now)
                         takeNextLabel (host.claim, true, now);
                     else if (host.rivals.size() < 100)
                     {
-                        host.rivals.push_back (addressOf (record));
+                        host.rivals.emplace_back (link.id, addressOf (record));
                         host.decision = std::min (host.decision, now + rivalryLasts);
                     }
                 }
@@ -251,15 +251,23 @@ void Responder::hearClaims (const Packet& question, const Link& link, Time now)
 }
 
 // Two computers may get the same host name unnoticed, for example if packets are lost, or if a cable joins
-// their networks later. Both receive each other's addresses, so both come to the same decision.
+// their networks later. Both receive each other's addresses on the links that they share, and no others. So
+// only these addresses are compared, and both computers come to the same decision.
 void Responder::decideRivalry (Host& host, Time now)
 {
     std::vector<Address> ours, theirs;
     for (const auto& link : links)
-        ours.insert (ours.end(), link.published.begin(), link.published.end());
-    for (const auto& rival : host.rivals)
-        if (std::find (ownAddresses.begin(), ownAddresses.end(), rival) == ownAddresses.end())
-            theirs.push_back (rival);
+    {
+        if (link.published.empty())
+            continue;
+        const auto before = theirs.size();
+        for (const auto& [place, rival] : host.rivals)
+            if (place == link.id
+                && std::find (ownAddresses.begin(), ownAddresses.end(), rival) == ownAddresses.end())
+                theirs.push_back (rival);
+        if (theirs.size() > before)
+            ours.insert (ours.end(), link.published.begin(), link.published.end());
+    }
     host.rivals.clear();
     host.decision = never;
     if (theirs.empty())
