@@ -7,11 +7,13 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <map>
 #include <memory>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 using platform::MidiPort;
@@ -264,6 +266,27 @@ TEST (AlsaPorts, devicesHaveTheirNameAndPlace)
         out->setReceiver (nullptr);
     }
     platform::setMidiDevicesChanged (nullptr);
+}
+
+// Some music programs use devices without the sequencer, and then no other program can open them.
+TEST (AlsaPorts, sayThatAnotherProgramUsesTheDevice)
+{
+    const UsbKeyboard keys ("Keystation 49", 2);
+    ASSERT_TRUE (waitFor ([] { return ! findDevice (true, "Keystation 49").empty(); }));
+    int failure = 0;
+    std::string file, error;
+    for (const auto& port : platform::AlsaClient::open (failure)->listPorts())
+        if (port.name.starts_with ("Keystation 49"))
+            file = "/dev/snd/midiC" + std::to_string (port.card) + "D0";
+    const int other = ::open (file.c_str(), O_RDWR | O_CLOEXEC);
+    ASSERT_GE (other, 0) << file;
+    for (const auto direction : { Direction::receiving, Direction::sending })
+    {
+        EXPECT_EQ (MidiPort::connect (direction, findDevice (true, "Keystation 49"), error), nullptr);
+        EXPECT_EQ (error, "Another program uses the device.");
+    }
+    ::close (other);
+    EXPECT_NE (MidiPort::connect (Direction::receiving, findDevice (true, "Keystation 49"), error), nullptr);
 }
 
 // The device takes 3,125 bytes a second. No message is dropped, and a message that has no room is refused.

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstring>
 #include <optional>
 #include <utility>
@@ -159,7 +160,9 @@ std::unique_ptr<MidiPort> MidiPort::connect (Direction direction, const std::str
         const int result = AlsaMidi::instance().add (own);
         if (result == 0)
             return port;
-        error = result == EBUSY ? "Another program uses the device." : std::strerror (result);
+        // EAGAIN: the other program uses the device without the sequencer.
+        error =
+            result == EBUSY || result == EAGAIN ? "Another program uses the device." : std::strerror (result);
         return nullptr;
     }
 
