@@ -203,6 +203,26 @@ TEST_F (NetworkMidi2Test, aSinglePortIsAnEndpoint)
     end (*serving);
 }
 
+// The port's service keeps its name when the computer gets another one.
+TEST_F (NetworkMidi2Test, aSinglePortOfARenamedComputerIsListedOnce)
+{
+    const Keyboard keys (*server, "Keys");
+    serving = startHub (*server);
+    connecting = startHub (*client);
+    ASSERT_TRUE (support::waitFor ([&] { return list (*server).find ("Keys") != std::string::npos; }));
+    server->command ({ "-netmidi2ExposeDirectHost", "Keys" });
+    ASSERT_TRUE (connecting->waitForLine ("device 'host0:Keys' discovered")) << connecting->output();
+    server->command ({ "-netName", "Stage" });
+    EXPECT_TRUE (connecting->waitForLine ("device 'Stage:Keys' discovered")) << connecting->output();
+    // On a busy computer, the old name may vanish before the new one is discovered.
+    const std::string vanished = "device 'host0:Keys' vanished";
+    EXPECT_TRUE (connecting->output().find (vanished) != std::string::npos
+                 || connecting->waitForLine (vanished))
+        << connecting->output();
+    end (*connecting);
+    end (*serving);
+}
+
 // A device with a program of another maker, as a host and as a client.
 TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
 {
