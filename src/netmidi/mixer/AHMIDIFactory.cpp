@@ -140,7 +140,7 @@ void AHMIDIFactory::addressesChanged (const Tarv::BList<BNetAddress>& added,
     NetMIDIFactoryBase::addressesChanged (added, removed);
     for (const auto& device : getDevices())
         if (Tarv::isInOwnNetwork (device->getPeerAddress()))
-            static_cast<AHMIDIDevice&> (*device).checkConnection();
+            static_cast<AHMIDIDevice&> (*device).useNewAddresses();
 }
 
 // --- Discovery ----------------------------------------------------------------------------------------
