@@ -306,7 +306,7 @@ private:
     Tarv::Budget changes;     // in the list of peers, caused by strangers
     Tarv::Budget arrivals;    // of expected peers
     Tarv::Budget looks;       // calls of lookAround
-    Tarv::Budget toStrangers; // what is sent to automatic hosts
+    Tarv::Budget toStrangers; // queries to automatic hosts and to silent peers
     Tarv::Budget answersAlone;
     // Datagrams above this limit are dropped at almost no cost, so that other computers are still heard.
     Tarv::BudgetPerComputer datagrams;

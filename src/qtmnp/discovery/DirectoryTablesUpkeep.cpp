@@ -121,6 +121,11 @@ void DirectoryTables::checkAnswers (double now, Domain& domain)
             if (mustAnswer && peer.lastSeen < *asked - 1)
             {
                 isComplete = false;
+                // Some wireless networks don't deliver broadcasts to their clients. So the peer is queried
+                // alone before it is removed.
+                if (! domain.isHost() && peer.missed > 1 && toStrangers.take (now, strangersPerSecond))
+                    work.datagrams.push_back (
+                        { peer.source, qtmnp::writeDirectoryQuery (qtmnp::SentTo::network) });
                 if (++peer.missed > 3 && now - peer.lastSeen > longestSilence)
                     work.silentPeers.push_back ({ std::get<0> (key), peer.identity });
             }

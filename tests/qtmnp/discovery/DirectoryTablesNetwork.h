@@ -98,6 +98,7 @@ struct Computer
     DirectoryTables tables;
     Tarv::BNetAddress address;
     bool isReachable = true;
+    bool getsBroadcasts = true;  // of other computers
     bool hasConnections = false; // to all of its peers
     // Last sign of life over connections that have ended since; empty: there was none.
     std::optional<double> silentSince;
@@ -175,7 +176,8 @@ private:
         const auto broadcast = to.address.ipv4() | 0xFF;
         if (target.port() == to.address.port()
             && (target.ipv4() == to.address.ipv4()
-                || (target.ipv4() == broadcast && (from.address.ipv4() | 0xFF) == broadcast)))
+                || (target.ipv4() == broadcast && (from.address.ipv4() | 0xFF) == broadcast
+                    && (to.getsBroadcasts || &from == &to))))
             to.receive (now, bytes, from.address);
     }
 

@@ -81,6 +81,19 @@ TEST (DirectoryTables, ComputersOfOneNetworkFindEachOtherAtOnce)
     EXPECT_THAT (a.peers(), IsEmpty());
 }
 
+// Some wireless networks don't deliver broadcasts to their clients.
+TEST (DirectoryTables, WirelessPeersStayListed)
+{
+    Internet net;
+    const auto& wired = net.add ("Wired", "10.0.0.1", "10.0.0.255");
+    for (const auto* address : { "10.0.0.2", "10.0.0.3" })
+        net.add (address, address, "10.0.0.255").getsBroadcasts = false;
+    ASSERT_EQ (wired.peers().size(), 2u);
+    const auto changes = wired.changes;
+    net.run (600);
+    EXPECT_EQ (wired.changes, changes);
+}
+
 // A cable was unplugged. A computer that lost a connection by that sends queries often for a while.
 TEST (DirectoryTables, AMissingPeerIsFoundSoonAfterItsReturn)
 {
