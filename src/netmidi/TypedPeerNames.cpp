@@ -33,17 +33,24 @@ void reportUnknownPeer (const char* kind, const BString& typed, const BString& a
 bool reportOtherConnection (const PeerKey& peer)
 {
     bool isFound = false;
-    NetMIDIFactoryBase::families().callOldestFirst (
-        [&] (const NetMIDIFactoryBase& family)
-        {
-            const auto device = family.findDeviceOf (peer);
-            if (isFound || device == nullptr || ! device->isConnected())
-                return;
-            isFound = true;
-            Tarv::logError ("\"%s\" is connected over %s. To disconnect it: -%sDisconnect NAME",
-                            peer.uniqueName().c_str(), protocolDisplayName (family.protocolId()).c_str(),
-                            family.commandPrefix.c_str());
-        });
+    const auto find = [&] (bool (*isMeant) (const NetMIDIDeviceBase&), const char* text)
+    {
+        NetMIDIFactoryBase::families().callOldestFirst (
+            [&] (const NetMIDIFactoryBase& family)
+            {
+                const auto device = family.findDeviceOf (peer);
+                if (isFound || device == nullptr || ! isMeant (*device))
+                    return;
+                isFound = true;
+                Tarv::logError (text, peer.uniqueName().c_str(),
+                                protocolDisplayName (family.protocolId()).c_str(),
+                                family.commandPrefix.c_str());
+            });
+    };
+    find ([] (const NetMIDIDeviceBase& device) { return device.isConnected(); },
+          "\"%s\" is connected over %s. To disconnect it: -%sDisconnect NAME");
+    find ([] (const NetMIDIDeviceBase& device) { return device.isWanted(); },
+          "\"%s\" is expected over %s. To forget it: -%sDisconnect NAME");
     return isFound;
 }
 
