@@ -118,7 +118,10 @@ TEST_F (NetworkCommands, decideWhichWaitingPeersAreAccepted)
     RunningMaster::execute ({ "-netConnectOrAccept", "Hub" });
     auto namesake = knock ("Hub");
     const auto isNamesakeWaiting = [&]
-    { return hub.getServer().findWaiting (Peers::instance()->findByText ("Hub 2")) != nullptr; };
+    {
+        const auto session = hub.getServer().findWaiting (Peers::instance()->findByText ("Hub 2"));
+        return session != nullptr && session->getProgress().requestReported; // the user has been asked
+    };
     ASSERT_TRUE (waitFor (isNamesakeWaiting));
     RunningMaster::execute ({ "-netConnectOrAccept", "Hub" });
     EXPECT_TRUE (isIn (namesake));
