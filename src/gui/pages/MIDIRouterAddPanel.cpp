@@ -100,10 +100,15 @@ void MIDIRouterAddPanel::apply()
     auto& router = *Tr::MIDIRouter::instance();
     auto* from = sources.getSelectedEntry();
     auto* to = destinations.getSelectedEntry();
+    const bool isOn = route == nullptr || ! route->hasFlag (Tr::MIDIRoute::disabled);
+    auto* result = router.getRoute (route != nullptr ? router.changeRoute (route, from, to)
+                                                     : router.addRoute (from, to));
+    if (result != nullptr && isOn) // the user may have switched off an equal route before
+        result->setFlag (Tr::MIDIRoute::disabled, false);
     if (route != nullptr)
-        listener.routeChanged (router.getRoute (router.changeRoute (route, from, to)));
+        listener.routeChanged (result);
     else
-        listener.routeAdded (router.getRoute (router.addRoute (from, to)));
+        listener.routeAdded (result);
 }
 
 void MIDIRouterAddPanel::layoutContent()

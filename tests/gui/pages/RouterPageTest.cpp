@@ -175,6 +175,29 @@ TEST_F (RouterPage, addsAndChangesRoutes)
     EXPECT_EQ (countRoutes(), 4);
 }
 
+// The list already has the route to the module, switched off.
+TEST_F (RouterPage, switchesOnARouteThatIsAddedAgain)
+{
+    open();
+    ASSERT_TRUE (runUntil ([&] { return rows().size() == 3 && window->isStill(); }));
+    for (const bool isNew : { true, false })
+    {
+        SCOPED_TRACE (isNew ? "a new route" : "another route is changed");
+        toModule->setFlag (MIDIRoute::disabled, true);
+        if (isNew)
+            window->click ("+");
+        else
+            support::click (part<BImageButton> (*rowOf (toSynth)));
+        ASSERT_TRUE (runUntil ([&] { return window->isOpen ("506") && window->isStill(); }));
+        list (0).selectEntry (in ("Keys"));
+        list (1).selectEntry (out ("Klangmodul Nummer 2 – hinten links"));
+        window->click (isNew ? "Add" : "Done");
+        ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505") && window->isStill(); }));
+        EXPECT_EQ (countRoutes(), isNew ? 3 : 2);
+        EXPECT_FALSE (toModule->hasFlag (MIDIRoute::disabled));
+    }
+}
+
 TEST_F (RouterPage, tellsAboveTheRoutesWhatAsksTheUser)
 {
     Tarv::Alert alert ("question");
