@@ -229,7 +229,7 @@ void TarvNetSettings::checkNetworkName()
     constexpr int shortest = 3;
     const bool isTooShort = Tarv::fromJuce (nameRow->getText()).trim().length() < shortest;
     // Clear an old error, too, because a section that opens shows all of its rows.
-    setNameAndRepaint (*nameErrorRow, isTooShort ? "The network name needs at least 3 characters." : "");
+    setNameAndRepaint (*nameErrorRow, isTooShort ? "Please use at least 3 characters." : "");
     nameErrorRow->setVisible (isTooShort);
 }
 

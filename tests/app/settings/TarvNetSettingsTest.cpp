@@ -49,12 +49,11 @@ protected:
 
     bool isErrorShown()
     {
-        return support::find<TarvTextPropertyComponent> (*page,
-                                                         [] (TarvTextPropertyComponent& candidate) {
-                                                             return candidate.getName().startsWith (
-                                                                        "The network name needs")
-                                                                    && candidate.isVisible();
-                                                         })
+        return support::find<TarvTextPropertyComponent> (
+                   *page,
+                   [] (TarvTextPropertyComponent& candidate) {
+                       return candidate.getName().startsWith ("Please use at least") && candidate.isVisible();
+                   })
                != nullptr;
     }
 
