@@ -133,6 +133,20 @@ void StartAnswers::look()
     std::erase_if (answers, [&] (Answer& answer) { return ! goOn (answer, lines, isAnythingOpen); });
 }
 
+// Returns the answer if nothing has changed. If a command connects to a peer, this is the peer's line,
+// because the peer may be absent, or hasn't accepted this computer yet.
+static BString answerWithoutChange (const std::vector<std::string>& words, const StatusLines& lines)
+{
+    for (size_t i = 1; i < words.size(); ++i)
+    {
+        const auto subject = BString (words[i - 1]).withoutSuffix ("OrAccept") + " " + BString (words[i]);
+        for (const auto& line : lines)
+            if (! line.text.isEmpty() && ("-" + line.subject).equals (subject, true))
+                return line.text;
+    }
+    return "Done.";
+}
+
 // Sends the new lines. Returns false if the answer is complete.
 bool StartAnswers::goOn (Answer& answer, const StatusLines& lines, bool isAnythingOpen)
 {
@@ -147,7 +161,7 @@ bool StartAnswers::goOn (Answer& answer, const StatusLines& lines, bool isAnythi
     if (! isOver && (++answer.looks <= 2 || isAnythingOpen))
         return true;
     if (answer.isEmpty)
-        answer.start->say ("Done.");
+        answer.start->say (answerWithoutChange (answer.start->words, lines).view());
     answer.start->end (0);
     return false;
 }

@@ -138,6 +138,9 @@ TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
     EXPECT_TRUE (next.waitFor ("connection to 'Attic' : PENDING"));
     EXPECT_TRUE (next.waitFor ("adding new manual unicast: 10.9.8.7:3000"));
     EXPECT_TRUE (next.waitFor ("MIDIManager started."));
+    // Nothing changes, but the peer isn't connected.
+    for (const char* command : { "-netConnect", "-netConnectOrAccept" })
+        EXPECT_THAT (secondStart ({ command, "attic" }), HasSubstr ("\"Attic\" is not there yet."));
     secondStart ({ "-netStart", "-close" });
     EXPECT_THAT (next.finish(), HasSubstr ("now listening on TCP port 40000"));
 
