@@ -22,7 +22,7 @@ void setPasswordEnough (bool isEnough);
 // Whether the virtual ports of some peers keep the suffix that they had in older versions.
 bool isLegacySuffixKept();
 
-// Devices that connect and disconnect without a notification. Names are compared exactly.
+// Devices that appear and disappear without a notification. Names are compared exactly.
 bool isSilentNotification (const Tarv::BString& name);
 void addSilentNotification (const Tarv::BString& name);
 void removeSilentNotification (const Tarv::BString& name);
