@@ -2,6 +2,7 @@
 
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Utf8.h"
+#include "foundation/net/LocalInterfaces.h"
 #include "platform/lock.h"
 #include "platform/system.h"
 #include "qtmnp/wire/SessionChallenge.h"
@@ -50,6 +51,15 @@ BNetAddress TCP_MIDI_Client::getOwnEnd() const
     if (const auto current = getConnection())
         ::getsockname (current->socket.descriptor(), reinterpret_cast<sockaddr*> (&own), &length);
     return BNetAddress (reinterpret_cast<const sockaddr*> (&own));
+}
+
+void TCP_MIDI_Client::askPeer (bool hasSlept)
+{
+    TCP_MIDI_Transceiver::askPeer (hasSlept);
+    const auto attempt = getConnection();
+    const auto own = getOwnEnd();
+    if (attempt != nullptr && ! getStatus().connected && own.hasAddress() && ! Tarv::isOwnAddress (own, true))
+        attempt->close();
 }
 
 bool TCP_MIDI_Client::isPasswordAuthenticated() const
