@@ -83,9 +83,13 @@ NetMidiServerSettingsContent::NetMidiServerSettingsContent() :
     excludedCombo.setTextWhenNoChoicesAvailable ("<no excluded networks>");
     hidePasswordBox.setToggleState (true, juce::dontSendNotification);
 
-    for (auto* button : std::initializer_list<juce::Button*>{ &promptSwitch, &tarvPasswordSwitch,
-                                                              &midi2PasswordSwitch, &hidePasswordBox })
-        button->onClick = [this] { updateStates(); };
+    hidePasswordBox.onClick = [this] { updateStates(); };
+    for (auto* button : { &promptSwitch, &tarvPasswordSwitch, &midi2PasswordSwitch, &autoAcceptSwitch })
+        button->onClick = [this]
+        {
+            updateStates();
+            applyStricterChoices();
+        };
     excludedCombo.onChange = [this] { updateStates(); };
     addExcludedButton.onClick = [this] { openNetworkPicker(); };
     removeExcludedButton.onClick = [this] { removeSelectedNetwork(); };
@@ -341,6 +345,23 @@ void NetMidiServerSettingsContent::applySettings()
     for (const auto& network : getExcludedNetworks())
         networks.list.add (Tarv::fromJuce (network));
     NetMidiManagerImpl::getInstance()->getDirectory()->setExcludedNetworks (networks);
+}
+
+// The page may stay open for a whole evening, because closing the window doesn't close it. So what protects
+// this computer more takes effect at once. What protects it less waits until the page closes. Otherwise a
+// user who replaces the question by a password would let everybody in until he has typed it.
+void NetMidiServerSettingsContent::applyStricterChoices()
+{
+    if (promptSwitch.getToggleState() && ! std::exchange (wasPrompting, true))
+        NetMidiManagerImpl::getInstance()->setAllowAllConnections (false);
+    if (! autoAcceptSwitch.getToggleState() && std::exchange (wasPasswordEnough, false))
+        NetMidiManagerImpl::setPasswordEnough (false);
+
+    const auto chosen = getProtection();
+    const bool isAnyOff = (loadedProtection.isTarvOn && ! chosen.isTarvOn)
+                          || (loadedProtection.isMidi2On && ! chosen.isMidi2On);
+    if (chosen != loadedProtection && ! isAnyOff && chosen.password.isNotEmpty())
+        applyProtection();
 }
 
 // An invalid port must not keep the other settings from being applied, because a password that the user has

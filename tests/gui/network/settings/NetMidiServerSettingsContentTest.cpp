@@ -177,6 +177,32 @@ TEST_F (NetworkSettings, protectsTheComputerInSpiteOfAWrongPort)
     EXPECT_TRUE (getAdvice().startsWith ("No password is set"));
 }
 
+// The user closes the window, but not the page.
+TEST_F (NetworkSettings, protectAtOnceAndOpenOnlyAtTheEnd)
+{
+    NetMidiManagerImpl::setPasswordEnough (true);
+    hub.setAllowAllConnections (true);
+    setPasswords ("geheim", "geheim", false);
+    showWholePage();
+    open();
+    support::click (button ("Prompt for"));
+    EXPECT_FALSE (hub.isAllowAllConnections());
+    support::click (button ("Auto-accept"));
+    EXPECT_FALSE (NetMidiManagerImpl::isPasswordEnough());
+    support::click (button ("Network MIDI 2.0 Password"));
+    EXPECT_TRUE (midi2.isPasswordAuthEnabled());
+
+    for (const auto* text : { "Auto-accept", "Prompt for", "Network MIDI 2.0 Password", "Tarv Network MIDI" })
+        support::click (button (text));
+    EXPECT_FALSE (hub.isAllowAllConnections() || NetMidiManagerImpl::isPasswordEnough());
+    EXPECT_TRUE (midi2.isPasswordAuthEnabled());
+    EXPECT_EQ (hub.getServerPassword(), "geheim");
+    leave();
+    EXPECT_TRUE (hub.isAllowAllConnections() && NetMidiManagerImpl::isPasswordEnough());
+    EXPECT_FALSE (midi2.isPasswordAuthEnabled());
+    EXPECT_EQ (hub.getServerPassword(), "");
+}
+
 // There is no password yet. The user types one, and takes it back.
 TEST_F (NetworkSettings, takeBackAPasswordByEscape)
 {
