@@ -119,8 +119,8 @@ bool PortEnd::deliverEnd (const std::optional<MidiRing::Message>& next)
             else if (isForBoth)
                 called->abandoned();
             else
-                for (const auto& end : left)
-                    called->received (end.data(), end.size(), steadyMicroseconds());
+                for (const auto& message : left)
+                    called->received (message.data(), message.size(), steadyMicroseconds());
         });
     if (! isCalled && isLost())
         return false; // a later receiver must still be told that the device is lost
