@@ -147,8 +147,8 @@ TEST (Rows, aBoundTextIsLeftAloneWhileItIsTyped)
     editor.grabKeyboardFocus();
 
     editor.setText ("Stage");
-    settings().setBool ("Other", true);
     auto& other = window.add (new AppSettingsBooleanPropertyComponent ("Row", "Rows", "Other", false));
+    settings().setBool ("Other", true);
     // This row follows the settings, too, so both rows have been told of the change.
     ASSERT_TRUE (runUntil ([&] { return other.getState(); }));
     EXPECT_EQ (row.getText(), "Stage");
