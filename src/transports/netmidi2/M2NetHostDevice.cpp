@@ -15,13 +15,13 @@ using Tarv::BString;
 
 M2NetHostDevice::M2NetHostDevice (M2NetHostFactory& ownFamily) :
     M2NetDevice (ownFamily, true),
-    pendingTimer (timers, 0,
+    pendingTimer (timers, 0s,
                   [this]
                   {
                       if (getState() == AwaitingAcceptance)
                           reply (M2Net::invitationPending);
                   }),
-    askAgainTimer (timers, 0,
+    askAgainTimer (timers, 0s,
                    [this]
                    {
                        const auto now = getState();

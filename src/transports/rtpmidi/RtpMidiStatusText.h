@@ -20,7 +20,7 @@ struct RtpMidiStatus
         RtpMidiDevice::SessionInfo info;
     };
 
-    int64_t changeTime = 0;
+    Tarv::Time changeTime;
     bool isEnabled = false, isDiscovering = false, isDiscoverable = false;
     std::vector<Session> sessions;
 };
