@@ -2,6 +2,7 @@
 
 #include "app/HubStatus.h"
 #include "foundation/BThread.h"
+#include "foundation/Clock.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "platform/lock.h"
 #include "platform/second_start.h"
@@ -48,7 +49,7 @@ private:
     {
         std::shared_ptr<platform::SecondStart> start;
         Known said; // the lines at the beginning, and those that were sent since
-        int64_t begin;
+        Tarv::Time begin;
         int looks = 0;
         bool isEmpty = true;
     };

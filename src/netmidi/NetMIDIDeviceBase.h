@@ -4,6 +4,7 @@
 #include "foundation/BTimer.h"
 #include "foundation/Budget.h"
 #include "foundation/ChangeNotice.h"
+#include "foundation/Clock.h"
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
 #include "midi/ports/MIDIMessage.h"

@@ -5,6 +5,7 @@
 #include "foundation/BString.h"
 #include "foundation/BTimer.h"
 #include "foundation/ChangeNotice.h"
+#include "foundation/Clock.h"
 #include "foundation/ListenerList.h"
 #include "foundation/net/BNetWatcher.h"
 #include "midi/master/KsMasterListener.h"

@@ -2,6 +2,7 @@
 
 #include "foundation/BList.h"
 #include "foundation/BString.h"
+#include "foundation/Clock.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BudgetPerComputer.h"
 #include "midi/ports/IgnoringCase.h"

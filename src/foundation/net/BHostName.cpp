@@ -38,7 +38,7 @@ BString getLocalHostName (bool force)
     bool changed = false, undecided = false;
     {
         const Lock hold (cacheLock);
-        const auto now = longMillisecondsSinceStart();
+        const auto now = Clock::now();
         if (cache.mustRead (force, now))
             changed = cache.update (readSystemHostName(), now);
         undecided = cache.isUndecided();

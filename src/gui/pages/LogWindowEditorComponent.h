@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
+#include "foundation/Clock.h"
 #include "platform/lock.h"
 
 #include <cstdint>
@@ -69,7 +70,7 @@ private:
     std::vector<Line> pending GUARDED_BY (lock);
     bool flushRequested GUARDED_BY (lock) = false;
 
-    int64_t lastFlush = 0;
+    Tarv::Time lastFlush;
     Tarv::BString settingsSection;
     MouseScrollLock scrollLock;
 };

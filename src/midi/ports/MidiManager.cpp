@@ -135,7 +135,7 @@ void MidiManager::setStopped (bool stop, bool closeAll)
             closeEverything = false;
             for (auto* entries : { &inputs, &outputs })
                 for (auto& entry : entries->owned)
-                    entry->lastOpenAttempt = 0;
+                    entry->lastOpenAttempt = {};
         }
         stopped = false;
         callInitializers (&MidiManagerInitializer::onStart);

@@ -205,7 +205,7 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
         {
             // Another device has this name now.
             entry->isNew = entry->getState()->isOpen();
-            entry->lastOpenAttempt = 0;
+            entry->lastOpenAttempt = {};
             setDevice (*entry, nullptr);
             changed = true;
         }
@@ -213,7 +213,7 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
         {
             entry->changeState ([] (MidiManagerDev::State& state) { state.present = true; });
             entry->isNew = true;
-            entry->lastOpenAttempt = 0;
+            entry->lastOpenAttempt = {};
             changed = true;
         }
         updateDescriptor (*entry, *port);
@@ -365,7 +365,8 @@ void MidiManager::clearEntry (MidiManagerDev& entry)
     entry.resetOptions();
     entry.quiet = entry.alerted = entry.pendingNotified = entry.retryLater = false;
     entry.pendingText.clear();
-    entry.preference = entry.lastOpenAttempt = 0;
+    entry.preference = 0;
+    entry.lastOpenAttempt = {};
     entry.quickLosses = 0;
 }
 

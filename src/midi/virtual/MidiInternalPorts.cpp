@@ -82,7 +82,7 @@ private:
             if (next.length > 0)
                 port->target->receive (*port, next);
             else
-                waitForWake (-1);
+                waitForWake();
         }
     }
 

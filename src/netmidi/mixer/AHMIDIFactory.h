@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BSocketUDP.h"
 #include "netmidi/NetMIDIFactoryBase.h"

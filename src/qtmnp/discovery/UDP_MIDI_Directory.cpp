@@ -118,7 +118,7 @@ qResult UDP_MIDI_Directory::UpdateThread::execute()
         if (! directory.receive (nextMaintenance))
         {
             while (! isStopRequested() && directory.restartSocket().failed)
-                pause (200);
+                pause (200ms);
             nextMaintenance = {};
         }
         // During a flood of datagrams, this is done only every 50 ms, and not after each datagram.

@@ -3,6 +3,7 @@
 #include "foundation/BList.h"
 #include "foundation/BString.h"
 #include "foundation/BStringList.h"
+#include "foundation/Clock.h"
 #include "foundation/ListenerList.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BNetWatcher.h"

@@ -189,7 +189,7 @@ void ClientConnection::handlePassword (qtmnp::Bytes payload)
     {
         Tarv::logInfo ("%s: received incorrect password. ", logTag.c_str());
         Tarv::logWarning ("Client %s submitted incorrect password.", client.name.c_str());
-        if (! pause (1000))
+        if (! pause (1s))
             return;
         Tarv::logInfo ("%s: sent QTMNP_MT_SessionPasswordIncorrect. ", logTag.c_str());
         sendPacket (QTMNP_MT_SessionPasswordIncorrect);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "netmidi/PeerBond.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 

@@ -180,7 +180,7 @@ qResult TCP_MIDI_Server::execute()
             errors = 0;
         }
         else if (! platform::isReceiveTimeout (error))
-            pause (100);
+            pause (100ms);
     }
     return {};
 }
@@ -197,10 +197,10 @@ void TCP_MIDI_Server::reopenListenSocket()
         platform::closeSocket (old);
         const auto isFree = platform::whenReleased (old);
         old = {};
-        isFree.wait_for (std::chrono::seconds (1));
+        isFree.wait_for (1s);
     }
     while (! isStopRequested() && openListenSocket().failed)
-        pause (1000);
+        pause (1s);
 }
 
 // Each client needs a file descriptor and a thread, and the number of both is limited. If too many clients

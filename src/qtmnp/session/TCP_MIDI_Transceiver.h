@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/BTimer.h"
+#include "foundation/Clock.h"
 #include "foundation/ListenerList.h"
 #include "midi/ports/ByteParser.h"
 #include "netmidi/Heartbeat.h"

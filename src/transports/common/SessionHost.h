@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Budget.h"
+#include "foundation/Clock.h"
 #include "foundation/net/BSocketUDP.h"
 #include "foundation/net/BudgetPerComputer.h"
 #include "netmidi/NetMIDIDeviceBase.h"

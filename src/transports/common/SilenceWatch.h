@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "midi/ports/HeldNotes.h"
 #include "netmidi/Heartbeat.h"
 #include "platform/lock.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "midi2/MIDI2Translator.h"
 #include "netmidi/NetMIDIDeviceBase.h"
 #include "platform/lock.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "transports/common/HostLink.h"
 #include "transports/netmidi2/M2NetDevice.h"
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "foundation/Published.h"
 #include "midi/ports/HeldNotes.h"
 #include "netmidi/NetMIDIDeviceBase.h"

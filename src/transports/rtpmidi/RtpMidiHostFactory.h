@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "netmidi/NetMIDIPersistence.h"
 #include "transports/common/HostFamily.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Clock.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <cstdint>
