@@ -170,18 +170,14 @@ bool M2NetDirectHostProvider::update (Exposed& port)
 
     if (host != nullptr)
     {
-        // If the port comes back, its peers may connect again. If the user has withdrawn it, they aren't
-        // expected any more.
+        // If the port comes back, its peers may connect again.
         family->removeHost (host, port.isWithdrawn ? NetMIDIDeviceBase::userDisconnected
                                                    : NetMIDIDeviceBase::powerDown);
-        if (port.isWithdrawn)
-            for (const auto& session : family->getDevices())
-                if (session->getLocal().getOwnName() == host->getName())
-                    session->setWanted (false);
         setHost (port, nullptr);
     }
     if (! port.isWithdrawn)
         return host != nullptr;
+    forgetGuests (port.name);
     releaseRoutes (port);
     std::shared_ptr<Exposed> leaving; // outlives the lock
     const Lock hold (lock);
@@ -193,6 +189,14 @@ bool M2NetDirectHostProvider::update (Exposed& port)
         ports.erase (place);
     }
     return true;
+}
+
+// If the port is absent, its peers may still belong to an endpoint with a former name of this computer.
+void M2NetDirectHostProvider::forgetGuests (const BString& portName)
+{
+    for (const auto& guest : M2NetHostFactory::getInstance()->getDevices())
+        if (guest->getLocal().getOwnName().endsWith (":" + portName))
+            guest->setWanted (false);
 }
 
 void M2NetDirectHostProvider::releaseRoutes (Exposed& port)

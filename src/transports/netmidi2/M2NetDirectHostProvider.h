@@ -62,6 +62,9 @@ public:
     // are forgotten.
     bool setPortExposed (const Port&, bool isExposed);
 
+    // Call this when the user has withdrawn a port. If its peers call again, the user is asked.
+    static void forgetGuests (const Tarv::BString& portName);
+
     // All ports that can be exposed or are exposed, sorted by name.
     std::vector<Port> listSelectablePorts() const;
 

@@ -162,6 +162,8 @@ static void changeStoredPorts (const BString& name, bool isExposed)
         isStored |= isMeant;
         if (isExposed || ! isMeant)
             list.asArray().add (port);
+        else
+            M2NetDirectHostProvider::forgetGuests (nameOf (port));
     }
     if (isExposed && ! isStored)
         list.asArray().add (makeExpected (name));

@@ -80,10 +80,9 @@ void M2NetHostFactory::onHostChanged (M2NetHost& host)
     for (const auto& device : getDevices())
         if (auto& session = static_cast<M2NetHostDevice&> (*device); session.getHost().get() == &host)
             session.followHost();
-    if (host.kind != M2NetHost::mainHost)
-        return;
     adoptDevices (host.getName());
-    mainHostListeners.callNewestFirst ([] (MainHostListener& told) { told.mainHostChanged(); });
+    if (host.kind == M2NetHost::mainHost)
+        mainHostListeners.callNewestFirst ([] (MainHostListener& told) { told.mainHostChanged(); });
 }
 
 //--- Commands
