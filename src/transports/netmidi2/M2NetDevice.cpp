@@ -250,7 +250,11 @@ bool M2NetDevice::beginReport()
 bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& message)
 {
     const auto now = getState();
-    const auto bye = toByeReason (reason, incoming, now > Idle && now < Connected);
+    auto bye = toByeReason (reason, incoming, now > Idle && now < Connected);
+    // Imported settings may end this session and still expect the peer's call. If the peer were told that the
+    // user has disconnected it, it wouldn't call any more.
+    if (bye == M2Net::byeUser && M2NetFactoryBase::isSecondSessionWanted (*this))
+        bye = M2Net::byeUnknown;
     if (now != Idle)
         Tarv::logInfo ("NetMIDI2: %s: disconnect %s: reason=0x%02X %s", getVisibleName().c_str(),
                        byPeer ? "from remote" : "by local", bye, M2Net::byeReasonName (bye));
