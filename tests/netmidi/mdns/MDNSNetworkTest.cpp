@@ -195,6 +195,21 @@ TEST (MDNSNetworkTest, servicesAreListedWhereTheyAre)
     }
 }
 
+// A router gives a computer other addresses. The others can play with it only when they know them.
+TEST (MDNSNetworkTest, newAddressesAreKnownAtOnce)
+{
+    NetworkHosts hosts (2);
+    const auto hub = hosts.start (0, [] { return Hub().run(); }),
+               desk = hosts.start (1, [] { return Hub().run(); });
+    desk->writeLine ("publish Desk 7000 Desk");
+    EXPECT_LINE (hub, "found Desk");
+    for (const char* address : { "10.66.0.70", "10.66.0.71", "10.66.0.72" })
+    {
+        hosts.moveTo (1, address);
+        EXPECT_TRUE (hub->waitForLine (address, std::chrono::seconds (3))) << hub->output();
+    }
+}
+
 // When the daemon ends, it withdraws the address of its computer.
 TEST (MDNSNetworkTest, aServiceOutlivesTheDaemonBesideIt)
 {

@@ -15,7 +15,7 @@ namespace platform
 namespace
 {
 
-constexpr dns::Time refreshInterval = 5000;
+constexpr dns::Time refreshInterval = 1000;
 constexpr int maxPacketsAtOnce = 50;
 
 thread_local bool isEngineThread = false;
