@@ -228,6 +228,27 @@ TEST_F (NetworkSettings, openTheComputerWhenTheWindowCloses)
     window.setVisible (true);
 }
 
+// Without a question, the password alone keeps strangers out. The user clears it to type another one, and
+// closes the window meanwhile.
+TEST_F (NetworkSettings, keepAPasswordUntilThereIsANewOne)
+{
+    hub.setAllowAllConnections (true);
+    setPasswords ("geheim", "geheim", true);
+    open();
+    auto& field = *fields()[0];
+    field.grabKeyboardFocus();
+    ASSERT_TRUE (runUntil ([&] { return field.hasKeyboardFocus (true); }));
+    field.setText ("");
+    TarvTextEditor::finishIn (window);
+    EXPECT_EQ (hub.getServerPassword(), "geheim");
+    EXPECT_TRUE (midi2.isPasswordAuthEnabled());
+
+    field.setText ("neu");
+    field.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    EXPECT_TRUE (runUntil ([&] { return hub.getServerPassword() == "neu" && midi2.getPassword() == "neu"; }));
+    leave();
+}
+
 // There is no password yet. The user types one, and takes it back.
 TEST_F (NetworkSettings, takeBackAPasswordByEscape)
 {
