@@ -6,6 +6,7 @@
 #include "gui/network/connect/ConnectTarget.h"
 #include "gui/network/list/ConnectionRow.h"
 #include "gui/network/list/HiddenDevices.h"
+#include "gui/network/list/PeerRowState.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
 #include "netmidi/NetworkProtocol.h"
@@ -343,6 +344,27 @@ TEST_F (DeviceList, hasRoomForThePasswordButton)
     }
     EXPECT_EQ (row->passwordClicks, 2);
     EXPECT_EQ (row->openings, 0);
+}
+
+// Its buttons leave little room for the text.
+TEST_F (DeviceList, showsTheWholeWarningAboutAPeerThatWaits)
+{
+    auto* row = source->find ("Stage.Left");
+    Tr::NetMidiConnectionInfo info;
+    info.direction = Tr::ConnectionKind::incoming;
+    info.state = Tr::NetMidiConnectionInfo::AwaitingAcceptance;
+    info.lacksBond = true;
+    row->show ("Stage.Left", lookOf ({ info, false, false, {} }), false);
+    for (const int width : { 320, 400 })
+    {
+        box->setSize (width, 300);
+        support::runMessages();
+        support::keepPictures (*box, "row-warning-" + std::to_string (width));
+    }
+    const auto* text = support::find<juce::Label> (
+        *row, [] (juce::Label& label) { return label.getText().startsWith ("Wants to connect:"); });
+    ASSERT_NE (text, nullptr);
+    EXPECT_TRUE (PageWindow::isWhole (*text)) << text->getText();
 }
 
 TEST_F (DeviceList, scrollsToADeviceThatWaits)
