@@ -69,7 +69,7 @@ void KsMaster::executeCommandLine (BStringList words)
     executeCommand (words);
     const Tarv::CommandMistake mistake;
     for (const auto& word : Tarv::findUnknownCommands (words).list)
-        Tarv::logWarning ("Unknown command: %s", word.c_str());
+        Tarv::logWarning (Tarv::describeUnknownCommand (word));
 }
 
 void KsMaster::executeCommand (BStringList& words)

@@ -114,4 +114,10 @@ BStringList findUnknownCommands (const BStringList& rest)
     return unknown;
 }
 
+BString describeUnknownCommand (const BString& word)
+{
+    return "Unknown command: " + word
+           + (word.startsWith ("-") ? "" : "\nCommands begin with a dash. Put a name with blanks in quotes.");
+}
+
 } // namespace Tarv

@@ -64,6 +64,9 @@ void runInOrder (BStringList& arguments, const std::function<void (BStringList&)
 // that follow an unknown command are left out, because they may be its values, and a value may be a password.
 BStringList findUnknownCommands (const BStringList& rest);
 
+// Returns the message about one of them.
+BString describeUnknownCommand (const BString& word);
+
 // Exists while an error in a command line is being reported on this thread. Such a message is shown whatever
 // its level.
 class CommandMistake
