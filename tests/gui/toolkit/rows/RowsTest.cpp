@@ -140,6 +140,8 @@ TEST (Rows, aBoundTextIsLeftAloneWhileItIsTyped)
     } commits;
 
     Window window;
+    // This row follows the settings, too. It is told of each change after the other one, which is newer.
+    auto& older = window.add (new AppSettingsBooleanPropertyComponent ("Row", "Rows", "Other", false));
     auto& row = window.add (new TarvTextEditorPropertyComponent ("", &commits));
     row.bindToSettings ("Rows", "Name", "Hub");
     EXPECT_EQ (row.getText(), "Hub");
@@ -147,10 +149,8 @@ TEST (Rows, aBoundTextIsLeftAloneWhileItIsTyped)
     editor.grabKeyboardFocus();
 
     editor.setText ("Stage");
-    auto& other = window.add (new AppSettingsBooleanPropertyComponent ("Row", "Rows", "Other", false));
     settings().setBool ("Other", true);
-    // This row follows the settings, too, so both rows have been told of the change.
-    ASSERT_TRUE (runUntil ([&] { return other.getState(); }));
+    ASSERT_TRUE (runUntil ([&] { return older.getState(); }));
     EXPECT_EQ (row.getText(), "Stage");
     editor.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     ASSERT_TRUE (runUntil ([&] { return row.getText() == "Hub"; }));
