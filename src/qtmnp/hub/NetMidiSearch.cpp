@@ -11,18 +11,21 @@ namespace Tr
 
 using Tarv::BString;
 
-// Finds a peer that is present over another protocol, because its server may appear soon. A stranger that
-// only waits to be accepted isn't present.
-static PeerKey findOtherwisePresent (const BString& name)
+// Finds a peer that is or was present over another protocol, because its server may appear soon. It isn't a
+// stranger that only waits to be accepted.
+static PeerKey findInOtherProtocols (const BString& name)
 {
     PeerKey found;
     NetMIDIFactoryBase::families().callOldestFirst (
         [&] (const NetMIDIFactoryBase& family)
         {
             for (const auto& device : family.getDevices())
-                if (! found && device->present && ! device->deleted
+            {
+                const bool wasPresent = device->supportsManualAddress() && ! device->isAwaitingAcceptance();
+                if (! found && (device->present || wasPresent) && ! device->deleted
                     && device->getPeerKey().uniqueName().equals (name, true))
                     found = device->getPeerKey();
+            }
         });
     return found;
 }
@@ -45,7 +48,7 @@ PeerKey findServerToConnect (const NetMidiDirectory& directory, const BString& n
         return expected;
     const auto bearsName = [&] (const auto& peer) { return peer.name.equals (name, true); };
     const auto present =
-        std::any_of (peers.begin(), peers.end(), bearsName) ? PeerKey() : findOtherwisePresent (name);
+        std::any_of (peers.begin(), peers.end(), bearsName) ? PeerKey() : findInOtherProtocols (name);
     return present ? present : directory.findOrExpect (name);
 }
 
