@@ -3,8 +3,8 @@
 #include "foundation/CompareText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "midi/virtual/UserPorts.h"
+#include "netmidi/LegacyNetSuffix.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 static constexpr const char* legacyModeKey = "LegacyTarvBoxSuffixNet";
 

@@ -4,11 +4,11 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
+#include "netmidi/LegacyNetSuffix.h"
 #include "platform/lock.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 #include <utility>

@@ -3,12 +3,12 @@
 #include "foundation/CompareText.h"
 #include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
+#include "netmidi/LegacyNetSuffix.h"
 #include "netmidi/NetworkProtocol.h"
 #include "netmidi/PeerPortRules.h"
 #include "platform/lock.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
 #include "qtmnp/session/QualifyName.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 

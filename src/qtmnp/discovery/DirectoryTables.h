@@ -6,6 +6,7 @@
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BudgetPerComputer.h"
 #include "netmidi/KnownPeer.h"
+#include "netmidi/OwnPort.h"
 #include "netmidi/PeerBond.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 #include "qtmnp/wire/NetMidiIdentity.h"

@@ -3,7 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
 #include "foundation/crypto/StoredPassword.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
+#include "netmidi/LegacyNetSuffix.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 namespace Tr

@@ -1,7 +1,7 @@
 #include "qtmnp/session/QualifyName.h"
 
 #include "foundation/Utf8.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
+#include "netmidi/LegacyNetSuffix.h"
 
 namespace Tr
 {

@@ -6,9 +6,9 @@
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
 #include "foundation/system/SystemLocale.h"
+#include "netmidi/LegacyNetSuffix.h"
 #include "platform/lock.h"
 #include "platform/system.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 #include <cstring>

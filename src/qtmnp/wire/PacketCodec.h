@@ -12,9 +12,6 @@
 namespace qtmnp
 {
 
-// The port of the directory (UDP) and of the server (TCP), unless the user has chosen another one.
-constexpr int usualPort = 37000;
-
 constexpr size_t headerSize = 4;
 constexpr size_t maxPayload = 1020;
 constexpr size_t maxPacket = headerSize + maxPayload;

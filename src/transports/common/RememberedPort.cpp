@@ -2,7 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "netmidi/OwnPort.h"
 
 namespace Tr
 {
@@ -12,8 +12,7 @@ using Tarv::BSocketUDP;
 
 bool isPortOfOwnProtocol (int port)
 {
-    const auto* const own = NetMidiManagerImpl::getExisting();
-    return port == (own == nullptr ? qtmnp::usualPort : own->getPort());
+    return port == qtmnp::wantedPort;
 }
 
 int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection, const Tarv::BString& name,

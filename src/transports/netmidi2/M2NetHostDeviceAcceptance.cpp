@@ -1,6 +1,6 @@
 #include "foundation/ErrorMessageCallback.h"
+#include "netmidi/NetworkSwitches.h"
 #include "platform/lock.h"
-#include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHost.h"
@@ -287,7 +287,7 @@ void M2NetHostDevice::decideAcceptance()
         return accept ("we have a pending connection to the client: auto-accept");
     if (hosts().getAllowAllConnections())
         return accept ("auto-accept all connections");
-    if (authenticatedBy != noCredentials && NetMidiManagerImpl::isPasswordEnough())
+    if (authenticatedBy != noCredentials && NetworkSwitches::isPasswordEnough())
         return accept ("client authenticated with password, accept connection");
     pendingTimer.startUnlessRunning (answerDelay);
     if (factory->isStarted())

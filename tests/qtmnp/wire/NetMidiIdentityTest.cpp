@@ -1,7 +1,7 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
+#include "netmidi/LegacyNetSuffix.h"
 #include "qtmnp/RawPeer.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <gtest/gtest.h>
 #include <string>

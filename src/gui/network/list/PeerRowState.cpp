@@ -1,8 +1,8 @@
 #include "gui/network/list/PeerRowState.h"
 
+#include "netmidi/LegacyNetSuffix.h"
 #include "netmidi/Peers.h"
 #include "qtmnp/session/TCP_MIDI_Client.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 #include <algorithm>
 #include <utility>

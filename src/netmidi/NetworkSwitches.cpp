@@ -1,8 +1,8 @@
-#include "qtmnp/hub/NetworkSwitches.h"
+#include "netmidi/NetworkSwitches.h"
 
 #include "foundation/ApplicationSettings.h"
+#include "netmidi/LegacyNetSuffix.h"
 #include "platform/lock.h"
-#include "qtmnp/wire/LegacyNetSuffix.h"
 
 namespace Tr::NetworkSwitches
 {

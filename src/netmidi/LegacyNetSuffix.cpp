@@ -1,4 +1,4 @@
-#include "qtmnp/wire/LegacyNetSuffix.h"
+#include "netmidi/LegacyNetSuffix.h"
 
 #include <atomic>
 
