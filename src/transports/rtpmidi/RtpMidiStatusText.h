@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/Clock.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 
 #include <cstdint>
@@ -21,7 +20,7 @@ struct RtpMidiStatus
         RtpMidiDevice::SessionInfo info;
     };
 
-    Tarv::Time changeTime;
+    int64_t changeTime = 0; // in ms
     bool isEnabled = false, isDiscovering = false, isDiscoverable = false;
     std::vector<Session> sessions;
 };
