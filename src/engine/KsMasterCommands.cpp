@@ -103,7 +103,7 @@ void KsMaster::CommandLineReceiver::commandLine (Tarv::AppEvents*, BStringList& 
 {
     owner.parseOptions (words);
     owner.executeCommand (words);
-    owner.scheduleSettingsSave (200);
+    owner.scheduleSettingsSave (200ms);
 }
 
 // --- Ports, routes and projects -----------------------------------------------------------------------

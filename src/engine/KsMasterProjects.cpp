@@ -45,7 +45,7 @@ void KsMaster::setProjectFile (const BString& name)
         reportMessage ("Setting project file to: " + name, 0);
         section->setString ("CurrentProject", name);
     }
-    scheduleSettingsSave (2000);
+    scheduleSettingsSave (2s);
 }
 
 // Shows an alert, because the log is rarely open.
@@ -288,7 +288,7 @@ bool KsMaster::restartProject()
 
     const auto name = getProjectFile();
     callMasterListeners ([&] (KsMasterListener& listener) { listener.projectRunning (name); });
-    scheduleSettingsSave (2000);
+    scheduleSettingsSave (2s);
     return true;
 }
 

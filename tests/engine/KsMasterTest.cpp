@@ -236,10 +236,10 @@ TEST_F (KsMasterTest, asksForTheSettingsByItself)
     Recorder recorder;
     run.start();
     recorder.value = "kept";
-    run.master.scheduleSettingsSave (0);
+    run.master.scheduleSettingsSave (0s);
     ASSERT_EQ (questions.next(), "due");
     question();
-    run.master.scheduleSettingsSave (0); // The master would also ask without this call, but later.
+    run.master.scheduleSettingsSave (0s); // The master would also ask without this call, but later.
     ASSERT_EQ (questions.next(), "due");
     ASSERT_TRUE (run.master.saveSettings());
     EXPECT_EQ (readSettings().getString ("Own", "Value"), "kept");
