@@ -308,7 +308,7 @@ TEST_F (PeerPorts, areThoseOfTheUserEvenIfTheirCaseDiffers)
     ASSERT_TRUE (virtualPorts.addPortPair ("studio", true));
     auto& mixer = mixers.report (true, "Studio", "10.0.0.1");
     mixer.connect();
-    EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+    EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2 && mixer.getVirtualPortName() != ""; }));
     EXPECT_EQ (ports().size(), 1u) << "the user's port would be silent";
     EXPECT_EQ (mixer.getVirtualPortName(), "studio");
 }
@@ -319,7 +319,7 @@ TEST_F (PeerPorts, areThoseOfTheUserWithExactlyTheirName)
         ASSERT_TRUE (virtualPorts.addPortPair (name, true));
     auto& mixer = mixers.report (true, "Studio", "10.0.0.1");
     mixer.connect();
-    EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+    EXPECT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2 && mixer.getVirtualPortName() != ""; }));
     EXPECT_EQ (mixer.getVirtualPortName(), "Studio");
 }
 
