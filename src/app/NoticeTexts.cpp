@@ -28,9 +28,8 @@ BString connected (const BString& peer)
 
 BString disconnected (const BString& peer, ConnectionKind kind, DisconnectCode code, const BString& reason)
 {
-    const bool isOwnWish =
-        code == DisconnectCode::userDisconnected && reason.indexOf (Tr::sideSuffix (kind)) >= 0;
-    if (isOwnWish || code == DisconnectCode::other)
+    const bool isCalledAgain = kind == ConnectionKind::outgoing && Tr::isOther (code);
+    if (code == DisconnectCode::endedHere || isCalledAgain)
         return {};
     return withReason (inQuotes (peer) + " has disconnected", describeEnd (code, reason));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "qtmnp/hub/DisconnectReasons.h"
+#include "qtmnp/session/SessionEnd.h"
 
 #include <cstdint>
 

@@ -16,12 +16,14 @@ TEST (NoticeTexts, tellOfWhatTheUserDidNotDo)
         Code code;
         const char *reason, *notice;
     } ends[] = {
-        { outgoing, Code::userDisconnected, "user disconnected on client", "" },
-        { incoming, Code::userDisconnected, "user disconnected on server", "" },
+        { outgoing, Code::endedHere, "user disconnected on client", "" },
+        { incoming, Code::endedHere, "user disconnected on server", "" },
         { incoming, Code::userDisconnected, "user disconnected on client",
           "\"%s\" has disconnected: user disconnected" },
         { outgoing, Code::dropped, "", "\"%s\" has disconnected." },
         { outgoing, Code::other, "strange", "" },
+        { outgoing, Code::silent, "stale connection", "" },
+        { incoming, Code::silent, "stale connection", "\"%s\" has disconnected: it didn't answer" },
     };
 
     for (const auto& [kind, code, reason, notice] : ends)

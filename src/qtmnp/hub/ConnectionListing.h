@@ -2,7 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/net/BNetAddress.h"
-#include "qtmnp/hub/DisconnectReasons.h"
+#include "qtmnp/session/SessionEnd.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 #include <vector>

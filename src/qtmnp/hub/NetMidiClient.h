@@ -67,7 +67,7 @@ public:
     qResult connect (const NetMidiIdentity&, const Tarv::BNetAddress&) override;
 
     void sendPassword (const Tarv::BString&) override;
-    void onError (const Tarv::BString& reason) override;
+    void end (const SessionEnd&) override;
     void destroy() override;
     void onDirectoryChanged() override;
 

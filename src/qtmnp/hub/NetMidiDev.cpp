@@ -253,7 +253,7 @@ void NetMidiDev::portsMissing()
         current = session.lock();
     }
     if (current != nullptr)
-        current->onError (BString ("MIDI setup error") + sideSuffix (peer.kind));
+        current->end (SessionEnd::by (peer.kind, DisconnectCode::noPorts, "MIDI setup error"));
 }
 
 void NetMidiDev::portsGone()

@@ -4,8 +4,8 @@
 #include "foundation/ListenerList.h"
 #include "netmidi/PeerPort.h"
 #include "platform/lock.h"
-#include "qtmnp/hub/DisconnectReasons.h"
 #include "qtmnp/session/MIDI_Port.h"
+#include "qtmnp/session/SessionEnd.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 
@@ -53,8 +53,7 @@ public:
     struct End
     {
         Peer peer;
-        DisconnectCode code;
-        Tarv::BString reason;
+        SessionEnd why;
     };
 
     void join (const std::shared_ptr<TCP_MIDI_Transceiver>&, const Peer&);

@@ -85,12 +85,14 @@ PeerPort::Link NetMidiManagerImpl::findLink (const PeerKey& peer) const
 void NetMidiManagerImpl::reportEnd (const NetMidiDev::End& end, const PeerPort::Ends& entries)
 {
     const auto& peer = end.peer;
+    const bool isOwnWish = end.why.code == DisconnectCode::userDisconnected && end.why.side == peer.kind;
     if (entries.input != nullptr && entries.output != nullptr)
         connectionListeners.callOldestFirst (
             [&] (NetMidiConnectionListener& told)
             {
-                told.deviceDisconnected (peer.identity, peer.kind, end.code, end.reason, *entries.input,
-                                         *entries.output);
+                told.deviceDisconnected (peer.identity, peer.kind,
+                                         isOwnWish ? DisconnectCode::endedHere : end.why.code, end.why.text,
+                                         *entries.input, *entries.output);
             });
 
     if (peer.kind == ConnectionKind::incoming)

@@ -94,7 +94,7 @@ void NetMidiQuestions::onAlertAction (const BString& id, const BString& action)
             if (client->getPasswordState().requested
                 && netMidiSettingsKey (client->getTarget().identity) == answer->peerId)
             {
-                client->onError ("user disconnected on client");
+                client->end (SessionEnd::byUser (ConnectionKind::outgoing));
                 break;
             }
     }
@@ -105,7 +105,7 @@ void NetMidiQuestions::onAlertAction (const BString& id, const BString& action)
         if (isMeant && answer->isAccepted)
             server.accept (client.peer);
         else if (isMeant)
-            session->onError ("user disconnected on server");
+            session->end (SessionEnd::byUser (ConnectionKind::incoming));
     }
     refreshSoon();
 }

@@ -11,6 +11,7 @@
 #include <utility>
 
 using Tarv::BString;
+using Tr::DisconnectCode;
 using Tr::NetMidiIdentity;
 using ClientConnection = TCP_MIDI_Server::ClientConnection;
 
@@ -51,7 +52,7 @@ qResult ClientConnection::execute()
     const auto current = getConnection();
     receivePackets (current);
     if (isCurrent (current))
-        onError ("connection ended");
+        end ({ DisconnectCode::lost, "connection ended" });
 
     const auto client = getRemoteIdentity();
     Tarv::logInfo ("Client connection \"%s\" (%s) disconnected.", client.name.c_str(),
@@ -61,7 +62,7 @@ qResult ClientConnection::execute()
 
 void ClientConnection::signalStop()
 {
-    onError ("shutdown on server");
+    end (Tr::SessionEnd::by (Tr::ConnectionKind::incoming, DisconnectCode::shutdown, "shutdown"));
     BThread::signalStop();
 }
 
@@ -172,7 +173,7 @@ void ClientConnection::handleChallengeAnswer (qtmnp::Bytes payload)
         Tarv::logInfo ("%s: expected %08x, got %08x ", logTag.c_str(), *expected, *answer);
     }
     Tarv::logInfo ("%s: detected counterfeit session! ", logTag.c_str());
-    onError ("Protocol Error CF1");
+    end ({ DisconnectCode::wrongPacket, "Protocol Error CF1" });
 }
 
 void ClientConnection::handlePassword (qtmnp::Bytes payload)
@@ -315,7 +316,7 @@ void ClientConnection::establish()
     if (result.failed)
     {
         Tarv::logError (result.text());
-        onError (result.text());
+        end ({ DisconnectCode::other, result.text() });
         return;
     }
 

@@ -13,6 +13,7 @@
 
 using Tarv::BNetAddress;
 using Tarv::BString;
+using Tr::DisconnectCode;
 using Tr::NetMidiIdentity;
 
 TCP_MIDI_Client::TCP_MIDI_Client (const NetMidiIdentity& identity) :
@@ -23,7 +24,7 @@ TCP_MIDI_Client::TCP_MIDI_Client (const NetMidiIdentity& identity) :
 
 void TCP_MIDI_Client::release()
 {
-    onError ("shutdown on client");
+    end (Tr::SessionEnd::by (Tr::ConnectionKind::outgoing, DisconnectCode::shutdown, "shutdown"));
     TCP_MIDI_Transceiver::release();
 }
 
@@ -81,7 +82,7 @@ qResult TCP_MIDI_Client::connect (const NetMidiIdentity& server, const BNetAddre
 
 qResult TCP_MIDI_Client::startConnecting (const NetMidiIdentity& server, const BNetAddress& address)
 {
-    onError ("before connect");
+    end ({ DisconnectCode::dropped, "before connect" });
     if (! waitForEnd())
         return qResult::failure ("The session before has not ended yet.");
     stop();
@@ -89,7 +90,7 @@ qResult TCP_MIDI_Client::startConnecting (const NetMidiIdentity& server, const B
     const auto result = openSocket (server, address);
     if (! result.failed && ! start())
     {
-        onError ("connect to server setup error 4");
+        end ({ DisconnectCode::notStarted, "connect to server setup error 4" });
         return qResult::failure ("Unable to start the thread.");
     }
     return result;
@@ -117,12 +118,12 @@ qResult TCP_MIDI_Client::openSocket (const NetMidiIdentity& server, const BNetAd
     if (! platform::setNoDelay (socket, true))
     {
         const auto reason = Tarv::systemErrorText (errno);
-        onError ("connect to server setup error 1");
+        end ({ DisconnectCode::notStarted, "connect to server setup error 1" });
         return qResult::failure ("Unable to put the TCP socket into low-latency mode: %s", reason);
     }
     const auto result = setSocketBufferSizes (socket);
     if (result.failed)
-        onError ("connect to server setup error 3");
+        end ({ DisconnectCode::notStarted, "connect to server setup error 3" });
     return result;
 }
 
@@ -196,7 +197,7 @@ qResult TCP_MIDI_Client::receiveLoop (const std::shared_ptr<Connection>& made)
 {
     receivePackets (made);
     if (isCurrent (made))
-        onError ("connection ended");
+        end ({ DisconnectCode::lost, "connection ended" });
     const auto server = getRemoteIdentity();
     Tarv::logInfo ("Connection to Server \"%s\" (%s) disconnected.", server.name.c_str(),
                    server.address.toIPString (0).c_str());
@@ -272,8 +273,8 @@ void TCP_MIDI_Client::handleMessage (uint8_t type, qtmnp::Bytes payload)
             const auto called = getRemoteIdentity().id;
             if (! getStatus().established && ! called.isEmpty() && ! answering.id.isEmpty()
                 && answering.id != called)
-                // Not `notTheSameComputer`, because it doesn't claim to be the server.
-                onError ("another computer has its address");
+                // Not `anotherComputer`, because it doesn't claim to be the server.
+                end ({ DisconnectCode::other, "another computer has its address" });
             break;
         }
 
@@ -358,7 +359,7 @@ void TCP_MIDI_Client::onSessionEstablished()
     if (result.failed)
     {
         Tarv::logInfo (result.text());
-        onError (result.text());
+        end ({ DisconnectCode::other, result.text() });
         return;
     }
 

@@ -74,7 +74,7 @@ bool TCP_MIDI_Client::endIfOtherComputer()
         if (bond.isProved || ! bond.known || ! bond.known->isRequired())
             return false;
     }
-    onError (notTheSameComputer);
+    end ({ Tr::DisconnectCode::anotherComputer, notTheSameComputer });
     return true;
 }
 

@@ -76,7 +76,7 @@ void TCP_MIDI_Transceiver::dispose (TCP_MIDI_Transceiver* session)
 
 void TCP_MIDI_Transceiver::destroy()
 {
-    onError ("destroy");
+    end ({ Tr::DisconnectCode::other, "destroy" });
     signalStop();
     waitForEnd();
     {
@@ -197,6 +197,12 @@ bool TCP_MIDI_Transceiver::setRemoteIdentity (const NetMidiIdentity& identity)
     if (! (remoteIdentity == identity)) // an equal identity keeps its `peer`
         remoteIdentity = identity;
     return true;
+}
+
+Tr::SessionEnd TCP_MIDI_Transceiver::getLastEnd() const
+{
+    const Lock hold (lock);
+    return lastEnd;
 }
 
 BString TCP_MIDI_Transceiver::getLastError() const

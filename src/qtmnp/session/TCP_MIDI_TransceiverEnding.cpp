@@ -3,6 +3,7 @@
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 using Tarv::BString;
+using Tr::DisconnectCode;
 
 namespace
 {
@@ -16,7 +17,7 @@ qtmnp::Bytes toPayload (const BString& text)
 
 } // namespace
 
-void TCP_MIDI_Transceiver::onError (const BString& reason)
+void TCP_MIDI_Transceiver::end (const Tr::SessionEnd& why)
 {
     {
         const Lock hold (lock);
@@ -25,13 +26,14 @@ void TCP_MIDI_Transceiver::onError (const BString& reason)
         if (endingThread != noThread || ! isActive)
             return;
         endingThread = std::this_thread::get_id();
-        if (lastError.isEmpty() && ! (reason == "before connect"))
-            lastError = reason;
+        lastEnd = why;
+        if (lastError.isEmpty() && why.code != DisconnectCode::dropped)
+            lastError = why.text;
     }
 
     detachPorts();
 
-    End end{ {}, reason, false };
+    End end{ {}, why.text, false };
     std::shared_ptr<Connection> closing;
     bool wasConnected = false;
     {
@@ -43,7 +45,7 @@ void TCP_MIDI_Transceiver::onError (const BString& reason)
         closing.swap (connection);
     }
     if (closing != nullptr && wasConnected && closing->isOpen())
-        closing->closeWith (QTMNP_MT_Disconnect, toPayload (reason));
+        closing->closeWith (QTMNP_MT_Disconnect, toPayload (why.text));
     else if (closing != nullptr)
         closing->close();
     stop();
@@ -80,7 +82,10 @@ void TCP_MIDI_Transceiver::disconnect (const BString& reason)
     if (const auto current = getConnection())
     {
         current->close();
-        onError ("remote " + (reason.isEmpty() ? BString ("closed") : reason));
+        if (reason.isEmpty())
+            end ({ DisconnectCode::lost, "remote closed" });
+        else
+            onError ("remote " + reason);
     }
     else
         onError (reason);
@@ -90,7 +95,7 @@ void TCP_MIDI_Transceiver::endAsStale()
 {
     if (const auto current = getConnection())
         current->close();
-    onError ("stale connection");
+    end ({ DisconnectCode::silent, "stale connection" });
 }
 
 bool TCP_MIDI_Transceiver::isEnding() const

@@ -1,6 +1,6 @@
 #include "qtmnp/hub/AcceptanceRules.h"
-#include "qtmnp/hub/DisconnectReasons.h"
 #include "qtmnp/hub/SilentServer.h"
+#include "qtmnp/session/SessionEnd.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -33,9 +33,31 @@ TEST (ConnectionRules, readTheReasonOfAnEnd)
     {
         EXPECT_EQ (disconnectReasonCode (reason), code) << reason;
         EXPECT_EQ (isFinalForClient (code), isFinalForClient_) << reason;
-        EXPECT_EQ (isFinalForServer (serverDisconnectCode (reason)), isFinalForServer_) << reason;
+        EXPECT_EQ (isFinalForServer (code), isFinalForServer_) << reason;
     }
-    EXPECT_EQ (serverDisconnectCode ("stale connection"), Code::dropped);
+
+    constexpr auto client = ConnectionKind::outgoing, server = ConnectionKind::incoming;
+
+    const struct
+    {
+        const char* text;
+        Code code;
+        std::optional<ConnectionKind> side;
+    } ends[] = {
+        { "remote user disconnected on client", Code::userDisconnected, client },
+        { "remote MIDI setup error on server", Code::noPorts, server },
+        { "connect to server setup error 3", Code::notStarted, {} },
+        { "remote Protocol Error CF1", Code::wrongPacket, {} },
+        { "remote stale connection", Code::silent, {} },
+        { "remote connection ended", Code::lost, {} },
+        { "remote it is not the computer that was connected before", Code::other, {} },
+    };
+
+    for (const auto& [text, code, side] : ends)
+    {
+        const auto end = SessionEnd::read (text);
+        EXPECT_TRUE (end.code == code && end.side == side && end.text == text) << text;
+    }
 }
 
 // `sent` is what the other side gets, and `shown` is what users here see of it.

@@ -5,7 +5,6 @@
 #include "qtmnp/session/TCP_MIDI_Client.h"
 
 #include <algorithm>
-#include <utility>
 
 using Tarv::BString;
 using Info = Tr::NetMidiConnectionInfo;
@@ -169,21 +168,24 @@ std::vector<Info> onePerPeer (const std::vector<Info>& records)
 
 BString describeEnd (Tr::DisconnectCode code, const BString& reason)
 {
-    // What users read instead of reasons that only engineers understand. The first phrase that fits counts.
-    static constexpr std::pair<const char*, const char*> explanations[] = {
-        { "MIDI setup error", "its MIDI ports can't be opened" },
-        { "setup error", "the connection can't be started" },
-        { "Protocol Error", "it sent a wrong answer" },
-        { "stale connection", "it didn't answer" },
-        { "connection ended", "the connection was lost" },
-        { "remote closed", "the connection was lost" },
-    };
-    if (code == Tr::DisconnectCode::rejected)
-        return "auto-rejected";
-    for (const auto& [phrase, explanation] : explanations)
-        if (reason.indexOf (phrase) >= 0)
-            return explanation;
-    return Tr::withoutSides (reason);
+    using Code = Tr::DisconnectCode;
+    switch (code)
+    {
+        case Code::rejected:
+            return "auto-rejected";
+        case Code::noPorts:
+            return "its MIDI ports can't be opened";
+        case Code::notStarted:
+            return "the connection can't be started";
+        case Code::wrongPacket:
+            return "it sent a wrong answer";
+        case Code::silent:
+            return "it didn't answer";
+        case Code::lost:
+            return "the connection was lost";
+        default:
+            return Tr::withoutSides (reason);
+    }
 }
 
 BString describeFailure (Tr::ConnectionKind kind, bool closedLocally, Tr::DisconnectCode code,

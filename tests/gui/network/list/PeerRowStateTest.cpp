@@ -105,7 +105,7 @@ TEST (PeerRowState, saysWhyAConnectionEnded)
 {
     EXPECT_EQ (describeEnd (Tr::DisconnectCode::rejected, "x on client"), "auto-rejected");
     EXPECT_EQ (describeEnd (Tr::DisconnectCode::other, "shut down on server"), "shut down");
-    EXPECT_EQ (describeEnd (Tr::DisconnectCode::other, "remote MIDI setup error on server"),
+    EXPECT_EQ (describeEnd (Tr::DisconnectCode::noPorts, "remote MIDI setup error on server"),
                "its MIDI ports can't be opened");
 
     using Code = Tr::DisconnectCode;

@@ -1,4 +1,4 @@
-#include "qtmnp/hub/DisconnectReasons.h"
+#include "qtmnp/session/SessionEnd.h"
 
 namespace Tr
 {
@@ -15,7 +15,38 @@ bool has (const BString& text, const char* phrase)
     return text.indexOf (phrase) >= 0;
 }
 
+const char* sideSuffix (ConnectionKind side)
+{
+    return side == ConnectionKind::incoming ? " on server" : " on client";
+}
+
 } // namespace
+
+SessionEnd SessionEnd::by (ConnectionKind side, DisconnectCode code, const BString& text)
+{
+    return { code, text + sideSuffix (side), side };
+}
+
+SessionEnd SessionEnd::byUser (ConnectionKind side, const BString& reason)
+{
+    return by (side, DisconnectCode::userDisconnected, reason.isEmpty() ? "user disconnected" : reason);
+}
+
+SessionEnd SessionEnd::read (const BString& text)
+{
+    SessionEnd end{ disconnectReasonCode (text), text };
+    if (end.code == DisconnectCode::other)
+        end.code = has (text, "MIDI setup error")   ? DisconnectCode::noPorts
+                   : has (text, "setup error")      ? DisconnectCode::notStarted
+                   : has (text, "Protocol Error")   ? DisconnectCode::wrongPacket
+                   : has (text, "stale connection") ? DisconnectCode::silent
+                   : has (text, "connection ended") ? DisconnectCode::lost
+                                                    : DisconnectCode::other;
+    for (const auto side : { ConnectionKind::outgoing, ConnectionKind::incoming })
+        if (has (text, sideSuffix (side)))
+            end.side = side;
+    return end;
+}
 
 // The first phrase that is found decides.
 DisconnectCode disconnectReasonCode (const BString& message)
@@ -29,12 +60,6 @@ DisconnectCode disconnectReasonCode (const BString& message)
                                                                             : DisconnectCode::other;
 }
 
-DisconnectCode serverDisconnectCode (const BString& message)
-{
-    const auto code = disconnectReasonCode (message);
-    return code == DisconnectCode::other ? DisconnectCode::dropped : code;
-}
-
 bool isFinalForServer (DisconnectCode code)
 {
     return code == DisconnectCode::userDisconnected || code == DisconnectCode::notAllowed
@@ -46,9 +71,9 @@ bool isFinalForClient (DisconnectCode code)
     return isFinalForServer (code) || code == DisconnectCode::doubleConnection;
 }
 
-const char* sideSuffix (ConnectionKind kind)
+bool isOther (DisconnectCode code)
 {
-    return kind == ConnectionKind::incoming ? " on server" : " on client";
+    return code >= DisconnectCode::other;
 }
 
 BString withoutSides (const BString& reason)
