@@ -182,10 +182,6 @@ public:
 
     void setDiscoveryEnabled (bool on);
 
-    static bool isPasswordEnough() { return NetworkSwitches::isPasswordEnough(); }
-
-    static void setPasswordEnough (bool isEnough) { NetworkSwitches::setPasswordEnough (isEnough); }
-
     static bool isSilentNotification (const Tarv::BString& name)
     {
         return NetworkSwitches::isSilentNotification (name);

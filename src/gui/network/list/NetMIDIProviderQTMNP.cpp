@@ -4,6 +4,7 @@
 #include "gui/network/list/NetMIDIQTMNPEntry.h"
 #include "gui/network/list/PeerRowState.h"
 #include "netmidi/NetworkProtocol.h"
+#include "netmidi/NetworkSwitches.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
@@ -56,7 +57,7 @@ void NetMIDIProviderQTMNP::rescan()
 void NetMIDIProviderQTMNP::checkConditions()
 {
     static constexpr const char* alertId = "NetworkMIDI_noDiscovery";
-    const bool isWanted = getListener() != nullptr && ! NetMidiManagerImpl::isDiscoveryEnabled();
+    const bool isWanted = getListener() != nullptr && ! Tr::NetworkSwitches::isDiscoveryEnabled();
     if (std::exchange (alertShown, isWanted) == isWanted)
         return;
     if (! isWanted)

@@ -7,6 +7,7 @@
 #include "gui/network/details/DeviceInfoTexts.h"
 #include "gui/network/settings/PreferredProtocolRow.h"
 #include "netmidi/FakeNetFamily.h"
+#include "netmidi/NetworkSwitches.h"
 
 using support::runUntil;
 
@@ -91,9 +92,9 @@ TEST_F (DevicePage, keepsWhatTheUserDecidesAboutAPeer)
     EXPECT_FALSE (window.button ("Auto-accept incoming connections")->getToggleState());
 
     window.click ("Hide discovery notifications");
-    EXPECT_TRUE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
+    EXPECT_TRUE (Tr::NetworkSwitches::isSilentNotification ("Desk"));
     window.click ("Hide discovery notifications");
-    EXPECT_FALSE (Tr::NetMidiManagerImpl::isSilentNotification ("Desk"));
+    EXPECT_FALSE (Tr::NetworkSwitches::isSilentNotification ("Desk"));
 }
 
 // The peer has asked already, and doesn't ask again.

@@ -6,6 +6,7 @@
 #include "foundation/juce/JuceText.h"
 #include "gui/network/settings/AddExcludedNetworkPanel.h"
 #include "gui/pages/PageWindow.h"
+#include "netmidi/NetworkSwitches.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
@@ -180,7 +181,7 @@ TEST_F (NetworkSettings, protectsTheComputerInSpiteOfAWrongPort)
 // The user closes the window, but not the page.
 TEST_F (NetworkSettings, protectAtOnceAndOpenOnlyAtTheEnd)
 {
-    NetMidiManagerImpl::setPasswordEnough (true);
+    NetworkSwitches::setPasswordEnough (true);
     hub.setAllowAllConnections (true);
     setPasswords ("geheim", "geheim", false);
     showWholePage();
@@ -188,17 +189,17 @@ TEST_F (NetworkSettings, protectAtOnceAndOpenOnlyAtTheEnd)
     support::click (button ("Prompt for"));
     EXPECT_FALSE (hub.isAllowAllConnections());
     support::click (button ("Auto-accept"));
-    EXPECT_FALSE (NetMidiManagerImpl::isPasswordEnough());
+    EXPECT_FALSE (NetworkSwitches::isPasswordEnough());
     support::click (button ("Network MIDI 2.0 Password"));
     EXPECT_TRUE (midi2.isPasswordAuthEnabled());
 
     for (const auto* text : { "Auto-accept", "Prompt for", "Network MIDI 2.0 Password", "Tarv Network MIDI" })
         support::click (button (text));
-    EXPECT_FALSE (hub.isAllowAllConnections() || NetMidiManagerImpl::isPasswordEnough());
+    EXPECT_FALSE (hub.isAllowAllConnections() || NetworkSwitches::isPasswordEnough());
     EXPECT_TRUE (midi2.isPasswordAuthEnabled());
     EXPECT_EQ (hub.getServerPassword(), "geheim");
     leave();
-    EXPECT_TRUE (hub.isAllowAllConnections() && NetMidiManagerImpl::isPasswordEnough());
+    EXPECT_TRUE (hub.isAllowAllConnections() && NetworkSwitches::isPasswordEnough());
     EXPECT_FALSE (midi2.isPasswordAuthEnabled());
     EXPECT_EQ (hub.getServerPassword(), "");
 }
