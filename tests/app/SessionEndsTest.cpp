@@ -69,7 +69,10 @@ protected:
         return stage == serving ? acceptFully (studio) : studio.accept();
     }
 
-    std::shared_ptr<NetMidiClient> client() const { return hub.findTarget (findOrExpectPeer ("Studio")); }
+    std::shared_ptr<NetMidiClient> client() const
+    {
+        return hub.getClients().find (findOrExpectPeer ("Studio"));
+    }
 
     std::shared_ptr<TCP_MIDI_Transceiver> session (Stage stage) const
     {

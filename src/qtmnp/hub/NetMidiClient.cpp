@@ -49,7 +49,7 @@ void NetMidiClient::destroy()
 {
     isClosing = true;
     retryTimer.stopAndWait(); // first, because it may be starting a connection
-    manager.removeClient (this);
+    manager.getClients().remove (this);
     manager.directoryListeners.remove (this);
     TCP_MIDI_Client::destroy();
 }
@@ -90,7 +90,7 @@ int NetMidiClient::retryDelay() const
 
 void NetMidiClient::refreshTargetIdentity()
 {
-    const auto known = manager.findServer (getTarget().identity.peer);
+    const auto known = manager.getDirectory()->find (getTarget().identity.peer);
     const Lock hold (targetLock);
     if (known && target.identity.peer == known->peer)
         target.identity = *known;
@@ -180,7 +180,7 @@ void NetMidiClient::startTimer (int delay)
 // repeat the old attempt ever more rarely, and need many seconds after the peer's cable was plugged in again.
 void NetMidiClient::onDirectoryChanged()
 {
-    const auto server = manager.findServer (getTarget().identity.peer);
+    const auto server = manager.getDirectory()->find (getTarget().identity.peer);
     const bool wasAway = wasMissing.exchange (! server);
     if (server && getSessionState() == SessionState::connecting
         && (wasAway || ! (server->address.fromMappedIPv6() == getServerAddress())))
@@ -244,7 +244,7 @@ bool NetMidiClient::findAndConnect (int retryDelay)
     const auto peer = getTarget().identity.peer;
     const auto* name = peer.uniqueName().c_str();
     Tarv::logInfo ("%s: try to connect to server: %s", tag().c_str(), name);
-    const auto server = manager.findServer (peer);
+    const auto server = manager.getDirectory()->find (peer);
     if (! server)
     {
         // The next attempt begins when the directory changes.
@@ -333,7 +333,7 @@ bool NetMidiClient::lookForPeer (Tarv::Time silentSince)
 {
     auto& directory = *manager.getDirectory();
     directory.lookAround();
-    const auto server = manager.findServer (getTarget().identity.peer);
+    const auto server = directory.find (getTarget().identity.peer);
     if (! server)
         return false;
     const SilentServer known{ silentSince, directory.lastHeard (*server), server->address.fromMappedIPv6(),
@@ -407,7 +407,7 @@ void NetMidiClient::onDisconnected (const NetMidiIdentity&, const BString&)
     }
     const bool triesAgain = ! isFinalForClient (why.code);
     if (triesAgain)
-        manager.queryAllNow();
+        manager.getDirectory()->queryAllNow();
     setPending (triesAgain);
 
     const NetMidiDev::Peer peer{ getTarget().identity, ConnectionKind::outgoing };

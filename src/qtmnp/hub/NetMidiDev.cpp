@@ -210,7 +210,7 @@ PeerPort::State NetMidiDev::describeConnection() const
     PeerPort::State state;
     state.peer = key;
     state.name = manager.makeDeviceName (peer.identity);
-    state.isGuest = manager.findTarget (key) == nullptr;
+    state.isGuest = manager.getClients().find (key) == nullptr;
     state.isRouted = manager.isCreatingRoutes() && ! manager.isShuttingDown();
     state.link = isActive() ? PeerPort::Link::stands : manager.findLink (key);
     return state;

@@ -1,8 +1,7 @@
 #include "qtmnp/hub/NetMidiDevPorts.h"
 
 #include "foundation/BStringList.h"
-#include "qtmnp/hub/NetMidiDev.h"
-#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "qtmnp/hub/NetMidiDevices.h"
 
 namespace Tr
 {
@@ -16,11 +15,11 @@ NetMidiDev& toDevice (int64_t handle)
 }
 
 // The index of a device in the list of its family can change, so the port finds its device by the id.
-std::shared_ptr<NetMidiDev> findActiveDevice (const NetMidiManagerImpl& manager,
+std::shared_ptr<NetMidiDev> findActiveDevice (const NetMidiDevices& devices,
                                               const MidiDeviceDescriptor& descriptor,
                                               Tarv::BStringList* messages)
 {
-    auto device = manager.findDeviceById (descriptor.interfaceId);
+    auto device = devices.findById (descriptor.interfaceId);
     if (device != nullptr && device->isActive())
         return device;
     if (messages != nullptr)
@@ -32,9 +31,9 @@ std::shared_ptr<NetMidiDev> findActiveDevice (const NetMidiManagerImpl& manager,
 } // namespace
 
 NetMidiDevInput::NetMidiDevInput (std::unique_ptr<MidiDeviceDescriptor> descriptor,
-                                  NetMidiManagerImpl& owner) :
+                                  const NetMidiDevices& all) :
     MidiInputBase (std::move (descriptor)),
-    manager (owner)
+    devices (all)
 {
 }
 
@@ -45,7 +44,7 @@ NetMidiDevInput::~NetMidiDevInput()
 
 bool NetMidiDevInput::openImpl (Tarv::BStringList* messages)
 {
-    const auto device = findActiveDevice (manager, *getDescriptor(), messages);
+    const auto device = findActiveDevice (devices, *getDescriptor(), messages);
     if (device == nullptr)
         return false;
     handle = reinterpret_cast<int64_t> (device.get());
@@ -61,9 +60,9 @@ void NetMidiDevInput::closeImpl (int64_t oldHandle)
 }
 
 NetMidiDevOutput::NetMidiDevOutput (std::unique_ptr<MidiDeviceDescriptor> descriptor,
-                                    NetMidiManagerImpl& owner) :
+                                    const NetMidiDevices& all) :
     MidiOutputBase (std::move (descriptor)),
-    manager (owner)
+    devices (all)
 {
 }
 
@@ -74,7 +73,7 @@ NetMidiDevOutput::~NetMidiDevOutput()
 
 bool NetMidiDevOutput::openImpl (Tarv::BStringList* messages)
 {
-    const auto device = findActiveDevice (manager, *getDescriptor(), messages);
+    const auto device = findActiveDevice (devices, *getDescriptor(), messages);
     if (device == nullptr)
         return false;
     handle = reinterpret_cast<int64_t> (device.get());

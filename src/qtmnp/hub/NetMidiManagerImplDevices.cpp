@@ -74,7 +74,7 @@ void NetMidiManagerImpl::peerChanged (const PeerKey& peer)
 
 PeerPort::Link NetMidiManagerImpl::findLink (const PeerKey& peer) const
 {
-    const auto client = findTarget (peer);
+    const auto client = clients.find (peer);
     if (client != nullptr && client->isBusy())
         return PeerPort::Link::onItsWay;
     const bool isExpected = server.isRemembered (peer)
@@ -99,7 +99,7 @@ void NetMidiManagerImpl::reportEnd (const NetMidiDev::End& end, const PeerPort::
         notifyConnectionState (peer, server.sessionState (peer.identity.peer));
     else
     {
-        const auto client = findTarget (peer.identity.peer);
+        const auto client = clients.find (peer.identity.peer);
         notifyConnectionState (peer, client == nullptr ? SessionState::idle : client->getSessionState());
     }
 }
@@ -140,8 +140,8 @@ void NetMidiManagerImpl::enumerate (bool isInput, Descriptors& list)
 std::unique_ptr<MidiDeviceBase> NetMidiManagerImpl::createPort (const MidiDeviceDescriptor& descriptor)
 {
     if (descriptor.isInput)
-        return std::make_unique<NetMidiDevInput> (descriptor.clone(), *this);
-    return std::make_unique<NetMidiDevOutput> (descriptor.clone(), *this);
+        return std::make_unique<NetMidiDevInput> (descriptor.clone(), devices);
+    return std::make_unique<NetMidiDevOutput> (descriptor.clone(), devices);
 }
 
 void NetMidiManagerImpl::askForRefresh()

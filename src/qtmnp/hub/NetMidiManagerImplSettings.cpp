@@ -101,7 +101,7 @@ void NetMidiManagerImpl::forgetOthers (const std::vector<PeerKey>& named)
         if (! isNamed (client) && server.forgetClient (client))
             peerChanged (client);
     for (const auto& peer : getConnectedIdentities())
-        if (! isNamed (peer.peer) && ! (allowAll && findTarget (peer.peer) == nullptr))
+        if (! isNamed (peer.peer) && ! (allowAll && clients.find (peer.peer) == nullptr))
             disconnect (peer, {});
 }
 

@@ -104,8 +104,8 @@ TEST_F (StoredNetwork, comesBackAfterARestart)
     EXPECT_THAT (texts (hub().getRejectList()), ElementsAre ("Stranger"));
     EXPECT_EQ (hub().getClientPassword (odd), "hidden");
     EXPECT_TRUE (hub().getServer().isRemembered (findOrExpectPeer (odd)));
-    ASSERT_NE (hub().findTarget (findOrExpectPeer (odd)), nullptr);
-    EXPECT_TRUE (hub().findTarget (findOrExpectPeer (odd))->getTarget().pending);
+    ASSERT_NE (hub().getClients().find (findOrExpectPeer (odd)), nullptr);
+    EXPECT_TRUE (hub().getClients().find (findOrExpectPeer (odd))->getTarget().pending);
     EXPECT_TRUE (hub().getDirectory()->hasUnicastHost (Tarv::BNetAddress (BString ("127.0.0.8:40000"))));
     EXPECT_EQ (write(), stored);
 

@@ -79,7 +79,7 @@ TEST_F (IncomingPeers, playThroughVirtualPorts)
     const auto device =
         std::dynamic_pointer_cast<NetMidiDev> (hub.findSession (findOrExpectPeer ("Studio"))->getPort());
     ASSERT_NE (device, nullptr);
-    EXPECT_EQ (hub.findDeviceById ("NetMidi:" + device->numberText()), device);
+    EXPECT_EQ (hub.getDevices().findById ("NetMidi:" + device->numberText()), device);
 
     // The peer can't end its note any more. So the note is ended here, before the route to the virtual port
     // is removed.
