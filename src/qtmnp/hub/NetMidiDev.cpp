@@ -8,7 +8,7 @@
 #include "netmidi/NetworkProtocol.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiDevPorts.h"
-#include "qtmnp/hub/NetMidiManagerImpl.h"
+#include "qtmnp/hub/NetMidiOwner.h"
 
 namespace Tr
 {
@@ -22,7 +22,7 @@ std::atomic<int> devicesMade{ 0 };
 
 } // namespace
 
-NetMidiDev::NetMidiDev (NetMidiManagerImpl& owner, const Peer& firstPeer) :
+NetMidiDev::NetMidiDev (NetMidiOwner& owner, const Peer& firstPeer) :
     number (devicesMade++),
     key (firstPeer.identity.peer),
     peerPort (*this, NetworkProtocol::own),
@@ -68,7 +68,7 @@ void NetMidiDev::join (const std::shared_ptr<TCP_MIDI_Transceiver>& newest, cons
         lastPeer = peer;
         lastEnd.reset();
     }
-    updatePeerPort();
+    manager.peerChanged (key);
     if (isReplaced)
         peerPort.connectedAnew();
 
@@ -198,23 +198,6 @@ PeerPort::Ends NetMidiDev::findEntries() const
 }
 
 // --- The virtual port of the peer ---------------------------------------------------------------------
-
-void NetMidiDev::updatePeerPort()
-{
-    peerPort.follow ([this] { return describeConnection(); });
-}
-
-PeerPort::State NetMidiDev::describeConnection() const
-{
-    const auto peer = getPeer();
-    PeerPort::State state;
-    state.peer = key;
-    state.name = manager.makeDeviceName (peer.identity);
-    state.isGuest = manager.getClients().find (key) == nullptr;
-    state.isRouted = manager.isCreatingRoutes() && ! manager.isShuttingDown();
-    state.link = isActive() ? PeerPort::Link::stands : manager.findLink (key);
-    return state;
-}
 
 PeerPort::Ends NetMidiDev::findOwnPorts()
 {

@@ -28,7 +28,7 @@ NetMidiDevices::Device NetMidiDevices::findById (const Tarv::BString& portId) co
     return nullptr;
 }
 
-NetMidiDevices::Device NetMidiDevices::getOrCreate (const NetMidiDev::Peer& peer, NetMidiManagerImpl& owner)
+NetMidiDevices::Device NetMidiDevices::getOrCreate (const NetMidiDev::Peer& peer, NetMidiOwner& owner)
 {
     const Lock hold (lock);
     auto& device = devices[peer.identity.peer];

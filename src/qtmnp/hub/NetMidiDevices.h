@@ -23,7 +23,7 @@ public:
     Device findById (const Tarv::BString& portId) const;
 
     // Returns the device of this peer, whichever side connected. If there is none, creates it for `owner`.
-    Device getOrCreate (const NetMidiDev::Peer&, NetMidiManagerImpl& owner);
+    Device getOrCreate (const NetMidiDev::Peer&, NetMidiOwner& owner);
 
 private:
     mutable Mutex lock;

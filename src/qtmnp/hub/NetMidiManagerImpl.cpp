@@ -299,7 +299,7 @@ void NetMidiManagerImpl::shutdown()
     for (const auto& device : active)
     {
         device->endNotes();
-        device->updatePeerPort();
+        updatePeerPort (*device);
     }
     const auto* midiManager = MidiManager::getExisting();
     if (! active.empty() && midiManager != nullptr && ! midiManager->isStopped())
@@ -331,7 +331,7 @@ bool NetMidiManagerImpl::setCreateRoutes (bool on)
     if (createRoutes.exchange (on) == on)
         return false;
     for (const auto& device : devices.getAll (false))
-        device->updatePeerPort();
+        updatePeerPort (*device);
     return true;
 }
 

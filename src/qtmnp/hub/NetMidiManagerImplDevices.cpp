@@ -68,8 +68,23 @@ void NetMidiManagerImpl::peerChanged (const PeerKey& peer)
     const auto device = devices.find (peer);
     if (device == nullptr) // the peer has had no ports so far
         return;
-    device->updatePeerPort();
+    updatePeerPort (*device);
     askForRefresh();
+}
+
+void NetMidiManagerImpl::updatePeerPort (NetMidiDev& device) const
+{
+    device.peerPort.follow (
+        [&]
+        {
+            PeerPort::State state;
+            state.peer = device.key;
+            state.name = makeDeviceName (device.getPeer().identity);
+            state.isGuest = clients.find (device.key) == nullptr;
+            state.isRouted = createRoutes && ! shuttingDown;
+            state.link = device.isActive() ? PeerPort::Link::stands : findLink (device.key);
+            return state;
+        });
 }
 
 PeerPort::Link NetMidiManagerImpl::findLink (const PeerKey& peer) const

@@ -136,7 +136,7 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
         NetMidiIdentity absent;
         absent.name = peer.uniqueName();
         absent.peer = peer;
-        getOrCreateDevice ({ absent, ConnectionKind::outgoing })->updatePeerPort();
+        updatePeerPort (*getOrCreateDevice ({ absent, ConnectionKind::outgoing }));
     }
     forgetOthers (peers);
 
