@@ -252,8 +252,9 @@ bool M2NetDevice::disconnect (bool byPeer, uint32_t reason, const BString& messa
     const auto now = getState();
     auto bye = toByeReason (reason, incoming, now > Idle && now < Connected);
     // Imported settings may end this session and still expect the peer's call. If the peer were told that the
-    // user has disconnected it, it wouldn't call any more.
-    if (bye == M2Net::byeUser && M2NetFactoryBase::isSecondSessionWanted (*this))
+    // user has disconnected it, it wouldn't call any more. When a session that the peer has begun ends, it
+    // isn't known yet what the settings say about the other one, because the hosts read them first.
+    if (bye == M2Net::byeUser && ! incoming && M2NetFactoryBase::isSecondSessionWanted (*this))
         bye = M2Net::byeUnknown;
     if (now != Idle)
         Tarv::logInfo ("NetMIDI2: %s: disconnect %s: reason=0x%02X %s", getVisibleName().c_str(),

@@ -586,6 +586,30 @@ TEST_F (M2NetSessionTest, afterAUserDisconnectsThePeerIsNotCalledAnyMore)
     }
 }
 
+// Both computers have called each other, and imported settings contain neither call. The hosts read the
+// settings first, so the second session is still wanted when the first one ends.
+TEST_F (M2NetSessionTest, afterAnImportWithoutAPeerThisPeerDoesNotCallAnyMore)
+{
+    NetMIDIDeviceIdentity laptop, own;
+    laptop.displayName = "Laptop";
+    laptop.instanceId = "client-id";
+    laptop.addresses.add (BNetAddress (0x0A000001, 5000));
+    own.name = own.displayName = "Studio";
+    const auto second = M2NetClientFactory::getInstance()->updateDiscoveredDevice (true, laptop, own, false);
+    KsMasterBase::removeMasterListener (&hosts);
+    KsMasterBase::addMasterListener (&hosts); // the newest listener is called first
+    for (const auto* section : { "M2Net.Clients", "M2Net.Hosts" })
+        settings.getSection (section)->setBool ("Enabled", false);
+    RunningMaster::load();
+
+    second->setWanted (true);
+    auto& client = connectClient();
+    RunningMaster::load();
+    wire.run (5000);
+    EXPECT_FALSE (second->isWanted());
+    EXPECT_EQ (client.getLastDisconnection().reason, NetMIDIDeviceBase::userDisconnected);
+}
+
 TEST_F (M2NetSessionTest, aRejectedDeviceChangesNothingForTheFriendWhoseNameItHas)
 {
     NetMIDIDeviceIdentity laptop, own;
