@@ -139,8 +139,9 @@ bool M2NetDirectHostProvider::update (Exposed& port)
     auto* const family = M2NetHostFactory::getExisting();
     if (family == nullptr)
         return false;
-    const auto mainHost = family->findMainHost();
-    const auto mainName = mainHost == nullptr ? BString() : mainHost->getName();
+    BString mainName;
+    if (const auto mainHost = family->findMainHost()) // released at once, because its port is free only then
+        mainName = mainHost->getName();
     const auto host = getHost (port);
     if (isRunning && ! port.isWithdrawn && ! mainName.isEmpty() && isAvailable (port.input, port.output))
     {
