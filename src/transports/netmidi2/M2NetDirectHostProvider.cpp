@@ -192,12 +192,19 @@ bool M2NetDirectHostProvider::update (Exposed& port)
     return true;
 }
 
-// If the port is absent, its peers may still belong to an endpoint with a former name of this computer.
+// If the port is absent, its peers may still belong to an endpoint with a former name of this computer. The
+// port "Keys" isn't meant by "Studio:Barn:Keys", unless the computer is called "Studio:Barn".
 void M2NetDirectHostProvider::forgetGuests (const BString& portName)
 {
-    for (const auto& guest : M2NetHostFactory::getInstance()->getDevices())
-        if (guest->getLocal().getOwnName().endsWith (":" + portName))
+    auto* const family = M2NetHostFactory::getInstance();
+    for (const auto& guest : family->getDevices())
+    {
+        const auto endpoint = guest->getLocal().getOwnName();
+        const auto computer = endpoint.withoutSuffix (":" + portName);
+        if (computer != endpoint
+            && (computer.indexOf (":") < 0 || family->hosts.findHost (computer) != nullptr))
             guest->setWanted (false);
+    }
 }
 
 void M2NetDirectHostProvider::releaseRoutes (Exposed& port)
