@@ -286,6 +286,7 @@ HubFacts HubStatus::getFacts (bool isFull)
         Tr::MidiManager::instance()->refreshDeviceList();
 
     HubFacts facts;
+    facts.isFull = isFull;
     facts.program = programName;
     facts.ownName = Tr::NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
     facts.midiTrouble = Tr::getTextOf (platform::midiState());
