@@ -250,6 +250,20 @@ TEST_F (NetworkSettings, keepAPasswordUntilThereIsANewOne)
     leave();
 }
 
+// The user clears the field and presses Return.
+TEST_F (NetworkSettings, needNoPasswordOnceTheUserHasClearedIt)
+{
+    setPasswords ("geheim", "geheim", true);
+    open();
+    auto& field = *fields()[0];
+    field.grabKeyboardFocus();
+    ASSERT_TRUE (runUntil ([&] { return field.hasKeyboardFocus (true); }));
+    field.setText ("");
+    field.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    EXPECT_TRUE (
+        runUntil ([&] { return hub.getServerPassword().isEmpty() && ! midi2.isPasswordAuthEnabled(); }));
+}
+
 // There is no password yet. The user types one, and takes it back.
 TEST_F (NetworkSettings, takeBackAPasswordByEscape)
 {
