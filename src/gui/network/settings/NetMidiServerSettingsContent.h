@@ -50,6 +50,8 @@ private:
     void applyStricterChoices();
     void applyPort();
     void applyProtection();
+    void applyAccess();
+    bool isPasswordMissing() const;
 
     Protection getProtection() const;
     juce::StringArray getExcludedNetworks() const;

@@ -411,4 +411,22 @@ TEST_F (NetworkSettings, switchesDiscoveryAtOnce)
     EXPECT_TRUE (NetMidiManagerImpl::isDiscoverable());
 }
 
+// The user has cleared the password to type another one, and ends the program. This must be the last test,
+// because it ends the message loop.
+TEST_F (NetworkSettings, keepThePasswordForTheNextStart)
+{
+    setPasswords ("geheim", "geheim", true);
+    {
+        NetMidiServerSettingsContent content;
+        page = &content;
+        content.setVisible (true);
+        EXPECT_EQ (fields()[0]->getText(), "geheim");
+        fields()[0]->setText ("");
+        juce::MessageManager::getInstance()->stopDispatchLoop();
+        juce::MessageManager::getInstance()->runDispatchLoop();
+    }
+    EXPECT_EQ (hub.getServerPassword(), "geheim");
+    EXPECT_TRUE (midi2.isPasswordAuthEnabled());
+}
+
 } // namespace Tr
