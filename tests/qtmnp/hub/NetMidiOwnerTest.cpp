@@ -99,7 +99,7 @@ TEST_F (SingleClient, tellsItsOwnerWhatTheEndOfASessionMeans)
     const struct
     {
         const char* reason;
-        std::vector<std::string> told;
+        std::vector<const char*> told;
         SessionState state;
     } cases[] = {
         { "shutdown on server", {}, SessionState::pending },
@@ -115,10 +115,12 @@ TEST_F (SingleClient, tellsItsOwnerWhatTheEndOfASessionMeans)
         session.send (QTMNP_MT_SessionEstablished);
         EXPECT_EQ (owner.told.next(), "established") << reason;
         session.send (QTMNP_MT_Disconnect, toBytes (reason));
+        for (const auto* event : told)
+            EXPECT_EQ (owner.told.next(), event) << reason;
         EXPECT_TRUE (waitFor ([&] { return client->getSessionState() == state; })) << reason;
         EXPECT_TRUE (waitFor ([&] { return ! client->isEnding(); }));
-        EXPECT_EQ (owner.told.take(), told) << reason;
     }
+    EXPECT_TRUE (owner.told.take().empty());
 }
 
 TEST_F (SingleClient, callsNoPeerThatItsOwnerRefuses)
