@@ -15,7 +15,7 @@ public:
     explicit HubStatus (const Tarv::BString& program);
     ~HubStatus() override;
 
-    // Lists ports and routes only if `isFull`.
+    // `isFull`: for `-list`, with all ports and routes.
     HubFacts getFacts (bool isFull = false);
 
 private:
