@@ -55,6 +55,7 @@ private:
     {
         HeldNotes::Message message;
         Time sent;
+        Time lastSent = sent; // when its latest repeat was sent
         size_t repeats = 0;
 
         Time due() const;
