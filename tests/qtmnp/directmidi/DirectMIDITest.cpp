@@ -1,5 +1,6 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/ports/FakeFamily.h"
+#include "midi/ports/RandomPhrase.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
@@ -8,7 +9,9 @@
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
+#include "support/LongTest.h"
 #include "support/NetworkHosts.h"
+#include "support/WaitFor.h"
 
 #include <iostream>
 #include <sstream>
@@ -170,5 +173,104 @@ TEST (DirectMIDI, OpensAgainAfterBothProgramsWereRestarted)
         EXPECT_EQ (owner->finish(), 0) << owner->output();
     }
 }
+
+// Both computers play random phrases to each other, while cables are unplugged and the network pauses. Some
+// interruptions are so long that the session ends. After each phrase, nothing may be on at either computer.
+class DirectMIDIPhrases : public testing::TestWithParam<int>
+{
+protected:
+    struct Side
+    {
+        std::unique_ptr<support::HostProcess> hub;
+        std::string port; // where it hears the other side
+        RandomPlayer player;
+        Sounding sounding{};
+        bool hasHeardLast = false;
+    };
+
+    void play (Side& side, const Bytes& message)
+    {
+        story.note (side.port + " plays " + toText (message));
+        side.hub->writeLine ("play " + toText (message));
+    }
+
+    // Whether all has arrived and ended. A wheel may stay bent if it was centred while there was no session,
+    // because it may be a fader.
+    bool isSilent (Side& side)
+    {
+        while (const auto line = side.hub->readLine (100ms))
+            if (line->starts_with (side.port))
+            {
+                story.note ("    " + *line);
+                const auto message = toMessage (line->substr (line->find (": ") + 2));
+                side.sounding.follow (message);
+                side.hasHeardLast |= message == last;
+            }
+        return side.hasHeardLast && (side.sounding & ~faders).none();
+    }
+
+    NetworkHosts hosts{ 2 };
+    support::RandomStory story{ GetParam() };
+    const Bytes last{ 0xB0, 2, 1 }; // the message after each phrase
+};
+
+TEST_P (DirectMIDIPhrases, End)
+{
+    const std::string home = std::getenv ("HOME");
+    const auto start = [&] (int host, bool hasSynth) {
+        return hosts.start (host,
+                            [=] { return runHub (home + "/phrases" + std::to_string (host), hasSynth); });
+    };
+    std::array<Side, 2> sides{ { { start (0, true), "Synth ", RandomPlayer (story) },
+                                 { start (1, false), "host0:Synth Virtual Out ", RandomPlayer (story) } } };
+    for (const auto* command : { "connect host0", "open Synth", "wait host0:Synth" })
+        sides[1].hub->writeLine (command);
+    ASSERT_TRUE (sides[1].hub->waitForLine ("ready")) << sides[1].hub->output();
+
+    const struct
+    {
+        const char* what;
+        std::function<void()> begin, end;
+    } gaps[] = {
+        { "the network pauses", [&] { hosts.pauseNetwork(); }, [&] { hosts.resumeNetwork(); } },
+        { "the synth's computer is unplugged", [&] { hosts.pullCable (0); }, [&] { hosts.plugCable (0); } },
+        { "the player's computer is unplugged", [&] { hosts.pullCable (1); }, [&] { hosts.plugCable (1); } },
+    };
+
+    const auto playFor = [&] (int duration)
+    {
+        for (int pause = 0; duration >= 0; duration -= pause)
+        {
+            for (auto& side : sides)
+                play (side, side.player.play());
+            pause = 1 + story.roll (story.isOneIn (3) ? 500 : 5);
+            std::this_thread::sleep_for (std::chrono::milliseconds (pause));
+        }
+    };
+    for (int i = 0; i < 3; ++i)
+    {
+        const auto& gap = gaps[story.roll (3)];
+        playFor (200);
+        story.note (gap.what);
+        gap.begin();
+        playFor (story.isOneIn (4) ? 16000 : story.roll (2000));
+        gap.end();
+        story.note ("it is over");
+    }
+    playFor (200);
+    for (auto& side : sides)
+        for (const auto& ending : side.player.release())
+            play (side, ending);
+    for (size_t i : { 0, 1 })
+        EXPECT_TRUE (support::waitFor (
+            [&]
+            {
+                play (sides[1 - i], last);
+                return isSilent (sides[i]);
+            }))
+            << toText (sides[i].sounding) << " hangs at " << sides[i].port << story;
+}
+
+INSTANTIATE_TEST_SUITE_P (Seeds, DirectMIDIPhrases, testing::Range (0, support::isLongTest ? 200 : 2));
 
 } // namespace Tr
