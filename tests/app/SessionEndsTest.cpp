@@ -174,7 +174,8 @@ TEST_F (SessionEnds, followFromWhatThePeerSays)
         EXPECT_FALSE (hasRefusedUs());
         const auto ended = session (stage);
         peer.send (QTMNP_MT_Disconnect, toBytes (text));
-        EXPECT_TRUE (waitFor ([&] { return ! ended->getStatus().connected && ! ended->isEnding(); }));
+        const auto reason = Tarv::BString ("remote ") + (*text == 0 ? "closed" : text);
+        EXPECT_TRUE (waitFor ([&] { return ended->getLastEnd().text == reason && ! ended->isEnding(); }));
         if (const auto told = row + separator + notice; stage != called || ! expected)
             EXPECT_THAT (recorder.ends.takeUntil (told), testing::Contains (told));
         EXPECT_EQ (isExpected (stage), expected);
