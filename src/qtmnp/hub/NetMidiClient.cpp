@@ -285,7 +285,9 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
     {
         Tarv::logWarning ("\"%s\" isn't called: %s", name.c_str(), refusal.c_str());
         setPending (false);
-        manager.notifyConnectionClosed ({ { server, ConnectionKind::outgoing }, SessionEnd::read (refusal) });
+        manager.notifyConnectionClosed (
+            { { server, ConnectionKind::outgoing },
+              { DisconnectCode::notAllowed, refusal, ConnectionKind::outgoing } });
         return false;
     }
 

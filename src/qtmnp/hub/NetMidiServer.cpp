@@ -372,7 +372,7 @@ void NetMidiServer::onSessionRequest (ClientConnection& session, const NetMidiId
             session.end ({ DisconnectCode::other, "identity is incomplete" });
             break;
         case Acceptance::vetoed:
-            session.onError (refusal);
+            session.end ({ DisconnectCode::notAllowed, refusal, ConnectionKind::incoming });
             break;
         case Acceptance::rejected:
             session.end ({ DisconnectCode::rejected, "auto-rejected" });

@@ -42,13 +42,13 @@ struct SessionEnd
     // existing texts.
     Tarv::BString text;
 
-    std::optional<ConnectionKind> side = {}; // the side that has ended the session, if the text names it
+    std::optional<ConnectionKind> side = {}; // the side that has ended the session, if it is known
 
     // These add the side to the text. Without a reason, the text is "user disconnected".
     static SessionEnd by (ConnectionKind side, DisconnectCode, const Tarv::BString& text);
     static SessionEnd byUser (ConnectionKind side, const Tarv::BString& reason = {});
 
-    // Searches the text of a peer or a listener for phrases.
+    // Searches the text of a peer for phrases.
     static SessionEnd read (const Tarv::BString& text);
 };
 

@@ -28,7 +28,10 @@ public:
 
     void notifyConnectionState (const NetMidiDev::Peer&, SessionState) override {}
 
-    void notifyConnectionClosed (const NetMidiDev::End&) override { told.add ("closed"); }
+    void notifyConnectionClosed (const NetMidiDev::End& end) override
+    {
+        told.add (end.why.side == end.peer.kind ? "closed here" : "closed");
+    }
 
     void reportEnd (const NetMidiDev::End&, const PeerPort::Ends&) override {}
 
@@ -40,8 +43,9 @@ public:
 
     bool isShuttingDown() const override { return false; }
 
-    bool askMayConnect (const NetMidiIdentity&, ConnectionKind, Tarv::BString&) const override
+    bool askMayConnect (const NetMidiIdentity&, ConnectionKind kind, Tarv::BString& reason) const override
     {
+        reason = makeRefusal ("no free port on server", kind);
         return allows;
     }
 
@@ -127,7 +131,7 @@ TEST_F (SingleClient, callsNoPeerThatItsOwnerRefuses)
 {
     owner.allows = false;
     EXPECT_FALSE (client->connectTo (peer, false));
-    EXPECT_EQ (owner.told.take(), std::vector<std::string>{ "closed" });
+    EXPECT_EQ (owner.told.take(), std::vector<std::string>{ "closed here" });
     EXPECT_EQ (client->getSessionState(), SessionState::idle);
 }
 
