@@ -1,4 +1,3 @@
-// ctest: address-only
 #include "midi/ports/ManagerFixture.h"
 #include "midi/ports/RandomPhrase.h"
 #include "support/LongTest.h"

@@ -1,4 +1,3 @@
-// ctest: address-only
 #include "midi/ports/FakeFamily.h"
 #include "support/SysEx.h"
 #include "transports/common/PhraseStory.h"

@@ -1,4 +1,3 @@
-// ctest: address-only
 #include "transports/common/PhraseStory.h"
 #include "transports/rtpmidi/OtherRtpDevice.h"
 
