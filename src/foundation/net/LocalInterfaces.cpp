@@ -56,10 +56,10 @@ bool isOwnAddress (const BNetAddress& address, bool whenUnknown)
     BList<BNetAddress> own;
     if ((address.ipv4() >> 24) == IN_LOOPBACKNET || address.isLoopback())
         return true;
-    return getAdapterAddresses (own, true)
-               ? std::any_of (own.begin(), own.end(),
-                              [&] (const BNetAddress& one) { return one.sameHost (address); })
-               : whenUnknown;
+    if (! getAdapterAddresses (own, true))
+        return whenUnknown;
+    return std::any_of (own.begin(), own.end(),
+                        [&] (const BNetAddress& one) { return one.sameHost (address); });
 }
 
 bool isInOwnNetwork (const BNetAddress& address)

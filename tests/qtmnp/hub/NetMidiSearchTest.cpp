@@ -44,8 +44,7 @@ TEST_F (NetMidiSearch, findsTheServerToConnect)
     {
         const char *text, *peer;
     } cases[] = {
-        { "studio", "Studio" }, { address.c_str(), "Studio" }, { "stud", "stud" }, // a peer that may appear
-                                                                                   // later
+        { "studio", "Studio" }, { address.c_str(), "Studio" }, { "stud", "stud" }, // it may appear later
         { "Barn", "Barn" },     { "barn 2", "Barn 2" },        { "Hub", "Hub 2" }, { "desk", "Desk" },
         { "attic", "Attic" },   { "127.0.0.1:2", "" },         { "", "" },
     };
