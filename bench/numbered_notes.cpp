@@ -162,9 +162,9 @@ private:
             hear (event, now);
             last = now;
         }
-        counts.hanging = static_cast<uint32_t> (std::count_if (
-            soundingSince.begin(), soundingSince.end(),
-            [&] (auto since) { return since != Time() && now - since > longestNote; }));
+        counts.hanging = static_cast<uint32_t> (
+            std::count_if (soundingSince.begin(), soundingSince.end(),
+                           [&] (auto since) { return since != Time() && now - since > longestNote; }));
         const auto silence = std::chrono::duration_cast<std::chrono::milliseconds> (now - last).count();
         counts.longestSilence = std::max<uint32_t> (counts.longestSilence, static_cast<uint32_t> (silence));
     }

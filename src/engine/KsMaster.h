@@ -188,7 +188,7 @@ private:
     std::shared_ptr<ProjectReading> waitingProject; // its drive hasn't answered yet
     const std::shared_ptr<KsProject> project = std::make_shared<KsProject>();
 
-    Mutex saveLock; // also held while the timer is started
+    Mutex saveLock;                            // also held while the timer is started
     Tarv::Time nextSave GUARDED_BY (saveLock); // at the latest; Time(): not set yet
     Tarv::BTimer saveTimer{ this, 1000, false, "Save settings" };
     CommandLineReceiver commandLineReceiver{ *this };

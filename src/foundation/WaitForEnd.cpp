@@ -57,8 +57,7 @@ private:
 
 } // namespace
 
-void waitForEnd (Condition& changed, Lock& hold, const BString& name,
-                 const std::function<bool()>& hasEnded)
+void waitForEnd (Condition& changed, Lock& hold, const BString& name, const std::function<bool()>& hasEnded)
 {
     if (changed.wait_for (hold, longest, hasEnded))
         return;

@@ -70,7 +70,8 @@ NetMIDIFactoryBase::Device NetMIDIFactoryBase::findDeviceByName (const BString& 
     if (auto found = findDevice ([&] (const auto& device)
                                  { return device.getRemote().getPlainName().equals (name, true); }))
         return found;
-    const auto last = std::find_if (devices.rbegin(), devices.rend(), [&] (const Device& device)
+    const auto last = std::find_if (devices.rbegin(), devices.rend(),
+                                    [&] (const Device& device)
                                     { return device->getRemote().getOwnName().equals (name, true); });
     return last == devices.rend() ? nullptr : *last;
 }

@@ -246,7 +246,8 @@ Peers::Sighting Peers::see (const PeerKey& key, const Places& places)
     // A sighting may have only addresses, or only a host name. What it doesn't have is kept.
     auto now = places;
     for (const auto& known : key.peer->places)
-        if (std::none_of (places.begin(), places.end(), [&] (const BNetAddress& place)
+        if (std::none_of (places.begin(), places.end(),
+                          [&] (const BNetAddress& place)
                           { return place.hasAddress() == known.hasAddress(); }))
             now.add (known);
     key.peer->places = std::move (now);

@@ -27,6 +27,7 @@ class CHECKED_BY_CLANG (capability ("lock")) Mutex
 {
 public:
     void lock() ACQUIRES() { own.lock(); }
+
     void unlock() RELEASES() { own.unlock(); }
 
 private:
@@ -39,6 +40,7 @@ class CHECKED_BY_CLANG (capability ("lock")) RecursiveMutex
 {
 public:
     bool tryLock() CHECKED_BY_CLANG (try_acquire_capability (true)) { return own.try_lock(); }
+
     void unlock() RELEASES() { own.unlock(); }
 
 private:
@@ -51,10 +53,13 @@ class CHECKED_BY_CLANG (scoped_lockable) Lock
 {
 public:
     explicit Lock (Mutex& mutex) ACQUIRES (mutex) : plain (mutex.own) {}
+
     explicit Lock (RecursiveMutex& mutex) ACQUIRES (mutex) : recursive (mutex.own) {}
+
     ~Lock() RELEASES() {}
 
     void unlock() RELEASES() { recursive.mutex() ? recursive.unlock() : plain.unlock(); }
+
     void lock() ACQUIRES() { recursive.mutex() ? recursive.lock() : plain.lock(); }
 
 private:
@@ -69,6 +74,7 @@ class Condition
 {
 public:
     void notify_one() { own.notify_one(); }
+
     void notify_all() { own.notify_all(); }
 
     void wait (Lock& hold) { own.wait (hold.plain); }

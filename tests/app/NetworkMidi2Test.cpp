@@ -262,8 +262,9 @@ TEST_F (NetworkMidi2Test, playsWithAnothersProgram)
     tryBothWays (*device, "Desk");
 
     const auto port = valueBehind (hub->output(), "listening on UDP port ");
-    const auto startKeys = [&]
-    { return startPeer ({ "Keys", "keys-1", "client", NetworkHosts::address (0), port }); };
+    const auto startKeys = [&] {
+        return startPeer ({ "Keys", "keys-1", "client", NetworkHosts::address (0), port });
+    };
     auto keys = startKeys();
     tryBothWays (*keys, "Keys");
 

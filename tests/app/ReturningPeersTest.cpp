@@ -128,7 +128,8 @@ TEST_F (ReturningPeers, areAppsOfOneTablet)
 
     const auto announcer = hosts.startZeroconf (2);
     announcer->writeLine ("announce\tTablet\t_apple-midi._udp.local.\t5004");
-    ASSERT_TRUE (running->waitForLine ("RTP-MIDI Client: device 'Tablet 2' discovered")) << storyOf (*running);
+    ASSERT_TRUE (running->waitForLine ("RTP-MIDI Client: device 'Tablet 2' discovered"))
+        << storyOf (*running);
     EXPECT_TRUE (play (*first, program, "90 11 40")) << storyOf (*running);
 
     first->send (SIGKILL);

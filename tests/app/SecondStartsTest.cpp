@@ -37,10 +37,14 @@ struct Instruments : Tr::FakeFamily, private Tr::KsMasterListener
 
     void handleMasterCommand (Tarv::BStringList& words) override
     {
-        Tarv::runCommands (words, { { "play", "PORT", {}, [] (const Tarv::CommandCall& call)
+        Tarv::runCommands (words, { { "play",
+                                      "PORT",
+                                      {},
+                                      [] (const Tarv::CommandCall& call)
                                       { Tr::findPortByTypedName (call.value(), Tr::MIDIAlias::input); } },
-                                    { "plug", "PORT", {}, [this] (const Tarv::CommandCall& call)
-                                      { plug (true, call.value().c_str()); } } });
+                                    { "plug", "PORT", {}, [this] (const Tarv::CommandCall& call) {
+                                         plug (true, call.value().c_str());
+                                     } } });
     }
 };
 
@@ -114,9 +118,9 @@ TEST (SecondStarts, areToldOfTheirOwnWordsOnly)
             [&]
             {
                 for (const TypedCommands& words : { TypedCommands{ "-addRoute", "Keys", "Synth" },
-                                            { "-play", "Stage Piano" },
-                                            { "-plug", "Organ", "-assignAlias", "Lead", "Organ" },
-                                            { "-addRoute", "Keys", "Synth" } })
+                                                    { "-play", "Stage Piano" },
+                                                    { "-plug", "Organ", "-assignAlias", "Lead", "Organ" },
+                                                    { "-addRoute", "Keys", "Synth" } })
                 {
                     isPianoMissing = words[0] == "-play";
                     std::string text;

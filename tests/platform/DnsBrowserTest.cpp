@@ -214,8 +214,8 @@ TEST_F (DnsBrowserTest, whatALostCardHasHeardIsReplaced)
     {
         auto told = addressOf ("desk", address);
         told.flush = true;
-        const auto bytes = write (response ({ pointerTo ("Desk"), serverOf ("Desk", "desk", 1),
-                                              record (instance ("Desk"), typeTxt), told }));
+        const auto bytes = write (response (
+            { pointerTo ("Desk"), serverOf ("Desk", "desk", 1), record (instance ("Desk"), typeTxt), told }));
         for (const auto link : byLinks)
             listener.engine.receive (link, { ip4 (address), multicastPort }, bytes.data(), bytes.size(), now);
         run (2500);

@@ -1,6 +1,5 @@
 // ctest: prompt address-only
 #include "platform/steady_repeats.h"
-
 #include "support/NetworkHosts.h"
 
 #include <algorithm>

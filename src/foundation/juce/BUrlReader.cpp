@@ -108,8 +108,8 @@ BUrlReader::Result BUrlReader::download (BString url, int timeout)
 static bool keepLibcurl()
 {
     static auto& neverClosed = *new juce::DynamicLibrary;
-    static const bool isThere =
-        neverClosed.open ("libcurl.so") || neverClosed.open ("libcurl.so.4") || neverClosed.open ("libcurl.so.3");
+    static const bool isThere = neverClosed.open ("libcurl.so") || neverClosed.open ("libcurl.so.4")
+                                || neverClosed.open ("libcurl.so.3");
     return isThere;
 }
 

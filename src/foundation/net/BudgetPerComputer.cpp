@@ -17,8 +17,8 @@ bool BudgetPerComputer::take (Time now, const BNetAddress& sender, int maxPerPer
     const auto wide = sender.toMappedIPv6();
     if (const auto* const bytes = wide.ipv6())
         std::copy_n (bytes, address.size(), address.begin());
-    const auto sum = std::hash<std::string_view>() (
-        { reinterpret_cast<const char*> (address.data()), address.size() });
+    const auto sum =
+        std::hash<std::string_view>() ({ reinterpret_cast<const char*> (address.data()), address.size() });
     auto& computer = computers[sum % computers.size()];
     if (computer.address != address)
         computer = { address, {} };

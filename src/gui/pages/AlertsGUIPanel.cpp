@@ -78,9 +78,11 @@ void AlertsGUIPanel::hideAnswered()
 {
     const auto alerts = getAlerts();
     for (const auto& entry : entries)
-        entry->setVisible (std::any_of (
-            alerts.begin(), alerts.end(), [&] (const auto& alert)
-            { return alert.id == entry->getAlert().id && alert.buttons == entry->getAlert().buttons; }));
+        entry->setVisible (std::any_of (alerts.begin(), alerts.end(),
+                                        [&] (const auto& alert) {
+                                            return alert.id == entry->getAlert().id
+                                                   && alert.buttons == entry->getAlert().buttons;
+                                        }));
 }
 
 // If an alert hasn't changed, its box stays, because the user may be about to click it.
@@ -92,7 +94,8 @@ void AlertsGUIPanel::rebuild()
     {
         const auto findOld = [&] (auto&& matches)
         {
-            return std::find_if (old.begin(), old.end(), [&] (const auto& entry)
+            return std::find_if (old.begin(), old.end(),
+                                 [&] (const auto& entry)
                                  { return entry != nullptr && matches (entry->getAlert()); });
         };
         isAnyNew |= findOld ([&] (const auto& shown) { return shown.id == alert.id; }) == old.end();

@@ -104,7 +104,8 @@ void MIDIAliasPanel::rebuildList()
     auto ports = collectPorts();
     const auto isListed = [all = showsAll()] (const PortFacts& port)
     { return AliasRowState::isListed (port, all); };
-    hasMore = std::any_of (ports.begin(), ports.end(), [&] (const PortFacts& port)
+    hasMore = std::any_of (ports.begin(), ports.end(),
+                           [&] (const PortFacts& port)
                            { return AliasRowState::isListed (port, true) && ! isListed (port); });
     std::erase_if (ports, std::not_fn (isListed));
     rows.update (

@@ -366,8 +366,8 @@ int MidiManager::findOrAdd (bool isInput, const BString& displayName, int32_t ty
             return -1;
 
         auto* const family = typeCode == 0 ? nullptr : findFactory (typeCode);
-        index = addEntry (isInput,
-                          std::make_unique<MidiDeviceDescriptor> (family, isInput, -1, displayName)).index;
+        index = addEntry (isInput, std::make_unique<MidiDeviceDescriptor> (family, isInput, -1, displayName))
+                    .index;
     }
     MIDIAliasManager::instance()->syncWithPorts();
     updateAllAliases();

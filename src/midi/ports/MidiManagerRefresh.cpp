@@ -220,9 +220,11 @@ bool MidiManager::mergeFactoryPorts (MidiDeviceFactory& family, bool isInput,
     }
     const auto& entries = table (isInput).owned;
     return changed
-           || std::any_of (
-               entries.begin(), entries.end(), [&] (const auto& entry) REQUIRES (MidiLock::shared)
-               { return ! entry->seen && entry->isPresent() && entry->typeCode() == family.typeCode(); });
+           || std::any_of (entries.begin(), entries.end(),
+                           [&] (const auto& entry) REQUIRES (MidiLock::shared) {
+                               return ! entry->seen && entry->isPresent()
+                                      && entry->typeCode() == family.typeCode();
+                           });
 }
 
 void MidiManager::findDifferences (RefreshCall& call, bool isInput)

@@ -35,8 +35,8 @@ void RetiredPorts::waitForPortsOf (const MidiDeviceFactory& family)
         deleteUnused();
         const Lock hold (lock);
         return ending == 0
-               && std::none_of (ports.begin(), ports.end(), [&] (const auto& port)
-                                { return port->getDescriptor()->factory == &family; });
+               && std::none_of (ports.begin(), ports.end(),
+                                [&] (const auto& port) { return port->getDescriptor()->factory == &family; });
     };
     Tarv::waitForEnd ("MIDI ports whose family leaves", isGone);
 }

@@ -159,7 +159,7 @@ bool MIDIAlias::removePassiveRequester (MIDIDeviceRequester* requester)
     return changeRequests (&MIDIAlias::passiveRequesters, requester, false);
 }
 
-bool MIDIAlias::changeRequests (Requesters MIDIAlias::* kind, MIDIDeviceRequester* requester, bool add)
+bool MIDIAlias::changeRequests (Requesters MIDIAlias::*kind, MIDIDeviceRequester* requester, bool add)
 {
     bool isFirstOrLast = false;
     {

@@ -160,7 +160,7 @@ public:
 private:
     using Requesters = std::vector<MIDIDeviceRequester*>;
 
-    bool changeRequests (Requesters MIDIAlias::* list, MIDIDeviceRequester* requester, bool add);
+    bool changeRequests (Requesters MIDIAlias::*list, MIDIDeviceRequester* requester, bool add);
     Tarv::BString toSourceValue (const Tarv::BString& text) const REQUIRES (lock);
     bool setSource (Tarv::BString& word, const Tarv::BString& next) REQUIRES (lock);
 

@@ -109,7 +109,8 @@ void DirectoryTables::answerAlone (Time now, const Address& asker)
 bool DirectoryTables::isOwnEcho (const qtmnp::DirectoryNotice& notice, const Address& sender) const
 {
     return notice.kind == serverKind
-           && std::any_of (own.begin(), own.end(), [&] (const Identity& mine)
+           && std::any_of (own.begin(), own.end(),
+                           [&] (const Identity& mine)
                            { return mine.name == notice.identity.name && mine.id == notice.identity.id; })
            && isOwnAddress (sender);
 }

@@ -71,7 +71,7 @@ private:
     int invitedAddress GUARDED_BY (lock) = 0;
     M2NetUser credentials GUARDED_BY (lock); // sent, but not confirmed yet
 
-    std::atomic<bool> isHostAsking{ false }; // the host is asking its user
+    std::atomic<bool> isHostAsking{ false };      // the host is asking its user
     std::atomic<bool> mayHearLateAnswer{ false }; // the last goodbye may still be on its way
     std::atomic<int> failures{ 0 };
     Tarv::BSocketUDP socket;

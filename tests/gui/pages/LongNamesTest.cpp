@@ -131,8 +131,9 @@ TEST_F (LongNames, keepTheOrderOfTheirWords)
     list.setSize (width, 32 * 30);
     const auto picture = support::pictureOf (list);
     support::keepPicture (picture, "list-with-arabic");
-    const auto row = [&] (int index, int partWidth)
-    { return picture.getClippedImage ({ 0, 30 * (firstRow + index), partWidth, 30 }); };
+    const auto row = [&] (int index, int partWidth) {
+        return picture.getClippedImage ({ 0, 30 * (firstRow + index), partWidth, 30 });
+    };
     EXPECT_FALSE (support::areEqual (row (0, width), row (1, width)));
     EXPECT_TRUE (support::areEqual (row (0, asWideAsTheWord), row (1, asWideAsTheWord)));
 }

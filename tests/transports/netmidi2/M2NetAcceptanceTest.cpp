@@ -175,9 +175,10 @@ TEST_F (M2NetAcceptanceTest, aPeersQuestionForThePasswordAndItsCallAreBothShown)
     clients.addManualDevice (hostAddress, {}, {})->connect();
     wire.run (100);
     std::vector<State> shown;
-    for (const auto& device : collectDevices (
-             clients, hosts, [] (const NetMIDIDeviceBase& session)
-             { return static_cast<const M2NetDevice&> (session).getProgress(); }))
+    for (const auto& device :
+         collectDevices (clients, hosts,
+                         [] (const NetMIDIDeviceBase& session)
+                         { return static_cast<const M2NetDevice&> (session).getProgress(); }))
         if (device->getLocal().getOwnName() == "Laptop")
             shown.push_back (static_cast<const M2NetDevice&> (*device).getState());
     EXPECT_THAT (shown, ElementsAre (State::PasswordAuthPending, State::AwaitingAcceptance));

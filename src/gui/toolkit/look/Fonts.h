@@ -8,7 +8,8 @@
 inline juce::Font makeFont (float height, int style = juce::Font::plain)
 {
 #if JUCE_MAJOR_VERSION >= 8
-    return juce::Font (juce::FontOptions (height, style).withMetricsKind (juce::TypefaceMetricsKind::portable));
+    return juce::Font (
+        juce::FontOptions (height, style).withMetricsKind (juce::TypefaceMetricsKind::portable));
 #else
     return juce::Font (height, style);
 #endif

@@ -209,7 +209,8 @@ void Browser::replaceOtherAddresses (const Record& record, const Link& link, Tim
     const auto isElsewhere = [&] (const Heard& heard)
     {
         return heard.interfaceNumber != link.interfaceNumber
-               && std::any_of (links.begin(), links.end(), [&] (const Link& other)
+               && std::any_of (links.begin(), links.end(),
+                               [&] (const Link& other)
                                { return other.interfaceNumber == heard.interfaceNumber; });
     };
     for (auto& heard : table[{ toKey (record.name), record.type }])
