@@ -5,7 +5,11 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 unneeded=
 [ "${0##*/}" != run ] || unneeded='/^# For tests/,$d;'
-! grep -q '^VERSION_ID="12"' /etc/os-release || unneeded+='/from Debian 13 on/d'
+if grep -q '^VERSION_ID="12"' /etc/os-release; then
+    unneeded+='/from Debian 13 on/d'
+else
+    unneeded+='/up to Debian 12/d'
+fi
 wanted=$(sed -e "$unneeded" -e 's/#.*//' packages.txt)
 # shellcheck disable=SC2086
 installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' $wanted 2>/dev/null | sed -n 's/ installed$//p' || true)
