@@ -7,8 +7,11 @@ import re
 import sys
 from pathlib import Path
 
-# The folders of src/qtmnp. Each may include only the ones before it.
-PROTOCOL_ORDER = ["wire", "session", "discovery", "hub", "directmidi"]
+# The folders in a folder of src/. Each may include only the ones before it.
+INNER_ORDER = {
+    "netmidi": ["settings", "peers", "sessions", "ports", "devices", "mdns", "mixer"],
+    "qtmnp": ["wire", "session", "discovery", "hub", "directmidi"],
+}
 
 STANDARD = set("""
 algorithm any array atomic bit bitset cassert cctype cerrno cfloat charconv chrono cinttypes climits clocale cmath
@@ -78,10 +81,10 @@ def faults(root):
                     yield f'{where}: "{name}" is not named from src/ down'
                 elif other not in links[library]:
                     yield f"{where}: {library} doesn't link {other} in CMakeLists.txt, so it may not include it"
-                elif folder == other == "qtmnp":
+                elif folder == other and folder in INNER_ORDER:
                     inner, included = relative.parts[1], name.split("/")[1]
-                    if PROTOCOL_ORDER.index(included) > PROTOCOL_ORDER.index(inner):
-                        yield f"{where}: qtmnp/{inner} stands below qtmnp/{included} and may not include it"
+                    if INNER_ORDER[folder].index(included) > INNER_ORDER[folder].index(inner):
+                        yield f"{where}: {folder}/{inner} stands below {folder}/{included} and may not include it"
 
 
 def headings(page):

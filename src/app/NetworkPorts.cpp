@@ -4,8 +4,8 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/CompareText.h"
 #include "midi/ports/TypeCodes.h"
-#include "netmidi/PeerPort.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
+#include "netmidi/ports/PeerPort.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 

@@ -1,8 +1,8 @@
 #include "app/NoticeTexts.h"
 
 #include "gui/network/list/PeerRowState.h"
-#include "netmidi/NetMIDIDeviceBase.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 using Tarv::BString;
 using Tr::ConnectionKind;

@@ -8,8 +8,8 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/UserPorts.h"
-#include "netmidi/PeerPortKeeper.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "platform/lock.h"
 
 #include <algorithm>

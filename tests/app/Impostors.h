@@ -3,7 +3,7 @@
 #include "app/Impostor.h"
 #include "app/MusicOfNow.h"
 #include "foundation/ApplicationSettings.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 
 // Every device in the network can read names, ids and addresses. In these tests a stranger uses those of a
 // friend while the friend is absent.

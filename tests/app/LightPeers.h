@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/OwnPort.h"
+#include "netmidi/settings/OwnPort.h"
 #include "platform/sockets.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 #include "qtmnp/wire/MessageTypes.h"

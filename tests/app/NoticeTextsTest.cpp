@@ -1,6 +1,6 @@
 #include "app/NoticeTexts.h"
 
-#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include "midi/serial/SerialPortManager.h"
 #include "midi/virtual/UserPorts.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 #include "support/EventQueue.h"
 #include "support/LogCapture.h"
 #include "support/WaitFor.h"

@@ -11,7 +11,7 @@
 #include "midi/serial/SerialMIDIFactory.h"
 #include "midi/serial/SerialPortManagerFactory.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "support/PseudoTerminal.h"
 
 #include <filesystem>

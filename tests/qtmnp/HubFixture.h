@@ -2,7 +2,7 @@
 
 #include "RawPeer.h"
 #include "midi/ports/TypeCodes.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "support/EventQueue.h"
 

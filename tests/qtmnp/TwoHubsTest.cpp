@@ -1,5 +1,5 @@
 #include "HubFixture.h"
-#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "platform/lock.h"
 #include "support/NetworkHosts.h"
 

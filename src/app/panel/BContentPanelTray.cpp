@@ -4,7 +4,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/juce/JuceText.h"
 #include "gui/toolkit/window/BWindow.h"
-#include "netmidi/NetworkSwitches.h"
+#include "netmidi/settings/NetworkSwitches.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::BString;

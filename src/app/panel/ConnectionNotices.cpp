@@ -5,7 +5,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>

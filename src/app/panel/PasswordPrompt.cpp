@@ -3,7 +3,7 @@
 #include "app/NoticeTexts.h"
 #include "foundation/juce/JuceText.h"
 #include "gui/toolkit/boxes/BAlertWindowInfo.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 #include <algorithm>

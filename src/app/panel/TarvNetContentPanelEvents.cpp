@@ -3,7 +3,7 @@
 #include "gui/network/list/HiddenDevices.h"
 #include "gui/network/list/NetMIDIHostEntry.h"
 #include "gui/network/list/NetMIDIHostList.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "foundation/CompareText.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "midi/virtual/UserPorts.h"
-#include "netmidi/LegacyNetSuffix.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 static constexpr const char* legacyModeKey = "LegacyTarvBoxSuffixNet";

@@ -1,6 +1,6 @@
 #include "app/tray/TrayState.h"
 
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

@@ -3,7 +3,7 @@
 #include "foundation/juce/JuceText.h"
 #include "gui/pages/RowTexts.h"
 #include "gui/pages/VirtualPortTexts.h"
-#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 
 #include <algorithm>
 

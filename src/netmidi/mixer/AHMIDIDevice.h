@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/net/BTCPStream.h"
-#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
 
 #include <atomic>
 

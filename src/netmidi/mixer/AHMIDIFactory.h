@@ -3,9 +3,9 @@
 #include "foundation/Clock.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BSocketUDP.h"
-#include "netmidi/NetMIDIFactoryBase.h"
-#include "netmidi/NetMIDIPersistence.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIPersistence.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "platform/lock.h"
 
 #include <atomic>

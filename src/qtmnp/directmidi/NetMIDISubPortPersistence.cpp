@@ -4,7 +4,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
-#include "netmidi/LegacyNetSuffix.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "platform/lock.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "netmidi/PeerPort.h"
+#include "netmidi/ports/PeerPort.h"
 #include "platform/lock.h"
 #include "qtmnp/session/QTMNP_SubPort.h"
 

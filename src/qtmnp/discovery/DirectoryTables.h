@@ -5,9 +5,9 @@
 #include "foundation/Clock.h"
 #include "foundation/net/BNetAddress.h"
 #include "foundation/net/BudgetPerComputer.h"
-#include "netmidi/KnownPeer.h"
-#include "netmidi/OwnPort.h"
-#include "netmidi/PeerBond.h"
+#include "netmidi/peers/KnownPeer.h"
+#include "netmidi/peers/PeerBond.h"
+#include "netmidi/settings/OwnPort.h"
 #include "qtmnp/wire/DirectoryMessages.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 

@@ -1,7 +1,7 @@
 #include "qtmnp/discovery/NetMidiDirectory.h"
 
 #include "foundation/Clock.h"
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 #include "platform/lock.h"
 
 #include <algorithm>

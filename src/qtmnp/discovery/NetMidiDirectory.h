@@ -3,7 +3,7 @@
 #include "foundation/BTimer.h"
 #include "foundation/Clock.h"
 #include "foundation/Published.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 #include "platform/lock.h"
 #include "qtmnp/discovery/UDP_MIDI_Directory.h"
 

@@ -5,7 +5,7 @@
 #include "foundation/ProductName.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiDevPorts.h"
 #include "qtmnp/hub/NetMidiOwner.h"

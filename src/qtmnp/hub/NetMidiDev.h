@@ -2,7 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/ListenerList.h"
-#include "netmidi/PeerPort.h"
+#include "netmidi/ports/PeerPort.h"
 #include "platform/lock.h"
 #include "qtmnp/session/MIDI_Port.h"
 #include "qtmnp/session/SessionEnd.h"

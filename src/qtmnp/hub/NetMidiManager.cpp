@@ -1,6 +1,6 @@
 #include "qtmnp/hub/NetMidiManager.h"
 
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 #include "platform/lock.h"
 
 #include <algorithm>

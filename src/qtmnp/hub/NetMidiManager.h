@@ -3,7 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/BStringList.h"
 #include "foundation/ListenerList.h"
-#include "netmidi/OwnPort.h"
+#include "netmidi/settings/OwnPort.h"
 #include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/ConnectionListing.h"

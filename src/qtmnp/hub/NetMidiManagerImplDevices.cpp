@@ -2,8 +2,8 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "netmidi/LegacyNetSuffix.h"
-#include "netmidi/PeerPortRules.h"
+#include "netmidi/ports/PeerPortRules.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "qtmnp/hub/NetMidiDevPorts.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

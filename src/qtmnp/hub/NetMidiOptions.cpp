@@ -3,7 +3,7 @@
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/Random.h"
 #include "foundation/crypto/StoredPassword.h"
-#include "netmidi/LegacyNetSuffix.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "qtmnp/wire/NetMidiIdentity.h"
 
 namespace Tr

@@ -3,7 +3,7 @@
 #include "foundation/BString.h"
 #include "foundation/BStringList.h"
 #include "foundation/BXmlElement.h"
-#include "netmidi/OwnPort.h"
+#include "netmidi/settings/OwnPort.h"
 
 #include <map>
 #include <optional>

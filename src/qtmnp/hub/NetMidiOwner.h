@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/PeerPort.h"
+#include "netmidi/ports/PeerPort.h"
 #include "qtmnp/hub/NetMidiDev.h"
 #include "qtmnp/hub/NetMidiManager.h"
 

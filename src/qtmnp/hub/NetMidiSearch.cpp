@@ -1,7 +1,7 @@
 #include "qtmnp/hub/NetMidiSearch.h"
 
 #include "foundation/net/BNetAddressLookup.h"
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 #include "qtmnp/discovery/NetMidiDirectory.h"
 
 #include <algorithm>

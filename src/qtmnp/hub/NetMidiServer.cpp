@@ -1,7 +1,7 @@
 #include "qtmnp/hub/NetMidiServer.h"
 
 #include "foundation/ErrorMessageCallback.h"
-#include "netmidi/NetworkSwitches.h"
+#include "netmidi/settings/NetworkSwitches.h"
 #include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectory.h"
 #include "qtmnp/hub/AcceptanceRules.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "netmidi/WrongGuesses.h"
+#include "netmidi/sessions/WrongGuesses.h"
 #include "platform/lock.h"
 #include "qtmnp/discovery/NetMidiDirectoryListener.h"
 #include "qtmnp/hub/AcceptanceRules.h"

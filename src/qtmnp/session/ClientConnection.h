@@ -1,7 +1,7 @@
 #pragma once
 
-#include "netmidi/PeerBond.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/PeerBond.h"
+#include "netmidi/peers/Peers.h"
 #include "qtmnp/session/TCP_MIDI_Server.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 

@@ -1,5 +1,5 @@
 // Finds out whether the client is the computer that was connected before.
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 #include "platform/lock.h"
 #include "qtmnp/session/ClientConnection.h"
 #include "qtmnp/wire/BondMessages.h"

@@ -1,7 +1,7 @@
 #include "qtmnp/session/QualifyName.h"
 
 #include "foundation/Utf8.h"
-#include "netmidi/LegacyNetSuffix.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 
 namespace Tr
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/Clock.h"
-#include "netmidi/PeerBond.h"
+#include "netmidi/peers/PeerBond.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 // Finds out whether the server is the computer that was connected before.
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/net/LocalInterfaces.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 #include "platform/lock.h"
 #include "qtmnp/session/TCP_MIDI_Client.h"
 #include "qtmnp/wire/BondMessages.h"

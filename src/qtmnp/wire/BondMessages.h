@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/net/BNetAddress.h"
-#include "netmidi/PeerBond.h"
+#include "netmidi/peers/PeerBond.h"
 #include "qtmnp/wire/PacketCodec.h"
 
 #include <optional>

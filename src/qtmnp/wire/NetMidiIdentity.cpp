@@ -6,7 +6,7 @@
 #include "foundation/net/BHostName.h"
 #include "foundation/system/OSVersion.h"
 #include "foundation/system/SystemLocale.h"
-#include "netmidi/LegacyNetSuffix.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "platform/lock.h"
 #include "platform/system.h"
 

@@ -2,7 +2,7 @@
 
 #include "foundation/BString.h"
 #include "foundation/net/BNetAddress.h"
-#include "netmidi/PeerKey.h"
+#include "netmidi/peers/PeerKey.h"
 
 #include <cstdint>
 

@@ -3,7 +3,7 @@
 #include "foundation/CommandTable.h"
 #include "foundation/ErrorMessageCallback.h"
 #include "foundation/net/BHostName.h"
-#include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/devices/NetMIDIPersistence.h"
 #include "netmidi/mdns/MDNS.h"
 #include "platform/lock.h"
 #include "transports/common/PeerSessions.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/CommandTable.h"
 #include "foundation/net/LocalInterfaces.h"
-#include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/devices/NetMIDIPersistence.h"
 #include "transports/common/LocalHosts.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
-#include "netmidi/OwnPort.h"
+#include "netmidi/settings/OwnPort.h"
 
 namespace Tr
 {

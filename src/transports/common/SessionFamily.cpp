@@ -1,7 +1,7 @@
 #include "transports/common/SessionFamily.h"
 
 #include "foundation/ErrorMessageCallback.h"
-#include "netmidi/StoredPeerPort.h"
+#include "netmidi/ports/StoredPeerPort.h"
 #include "platform/lock.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 
 namespace Tr
 {

@@ -4,7 +4,7 @@
 #include "foundation/Clock.h"
 #include "foundation/net/BSocketUDP.h"
 #include "foundation/net/BudgetPerComputer.h"
-#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
 #include "netmidi/mdns/MDNS.h"
 #include "platform/lock.h"
 #include "transports/common/PeerBindings.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/Clock.h"
 #include "midi/ports/HeldNotes.h"
-#include "netmidi/Heartbeat.h"
+#include "netmidi/sessions/Heartbeat.h"
 #include "platform/lock.h"
 #include "transports/common/SessionTimers.h"
 

@@ -1,7 +1,7 @@
 #include "transports/netmidi2/M2NetAuthentication.h"
 
 #include "foundation/crypto/StoredPassword.h"
-#include "netmidi/NetMIDIDeviceIdentity.h"
+#include "netmidi/peers/NetMIDIDeviceIdentity.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"
 
 namespace Tr

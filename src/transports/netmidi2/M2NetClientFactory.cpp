@@ -5,7 +5,7 @@
 #include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "midi/ports/TypeCodes.h"
-#include "netmidi/PeerAlert.h"
+#include "netmidi/devices/PeerAlert.h"
 #include "transports/netmidi2/M2NetClientDevice.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 

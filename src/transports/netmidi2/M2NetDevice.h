@@ -2,7 +2,7 @@
 
 #include "foundation/Clock.h"
 #include "midi2/MIDI2Translator.h"
-#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
 #include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/common/SessionTimers.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "transports/common/SessionFamily.h"
 #include "transports/netmidi2/M2NetDevice.h"
 

@@ -1,5 +1,5 @@
 #include "foundation/ErrorMessageCallback.h"
-#include "netmidi/NetworkSwitches.h"
+#include "netmidi/settings/NetworkSwitches.h"
 #include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetClientFactory.h"

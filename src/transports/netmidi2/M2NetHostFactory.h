@@ -1,7 +1,7 @@
 #pragma once
 
-#include "netmidi/NetMIDIPersistence.h"
-#include "netmidi/WrongGuesses.h"
+#include "netmidi/devices/NetMIDIPersistence.h"
+#include "netmidi/sessions/WrongGuesses.h"
 #include "transports/common/HostFamily.h"
 #include "transports/netmidi2/M2NetAuthentication.h"
 #include "transports/netmidi2/M2NetFactoryBase.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/AppEvents.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "transports/common/SessionFamily.h"
 #include "transports/rtpmidi/RtpMidiDevice.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/Clock.h"
-#include "netmidi/NetMIDIPersistence.h"
+#include "netmidi/devices/NetMIDIPersistence.h"
 #include "transports/common/HostFamily.h"
 #include "transports/rtpmidi/RtpMidiFactoryBase.h"
 #include "transports/rtpmidi/RtpMidiHost.h"

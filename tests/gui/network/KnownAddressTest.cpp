@@ -4,7 +4,7 @@
 #include "gui/network/list/ConnectionRow.h"
 #include "gui/network/list/DeviceRowState.h"
 #include "gui/network/list/NetMIDIProviderQTMNP.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"

@@ -5,8 +5,8 @@
 #include "gui/pages/AlertEntry.h"
 #include "gui/pages/AlertsGUI.h"
 #include "gui/toolkit/rows/SubPanelPropertyComponent.h"
-#include "netmidi/FakeNetFamily.h"
-#include "netmidi/PeerAlert.h"
+#include "netmidi/devices/FakeNetFamily.h"
+#include "netmidi/devices/PeerAlert.h"
 
 using support::runUntil;
 

@@ -1,7 +1,7 @@
 #include "netmidi/mixer/AHMIDIFactory.h"
 
 #include "midi/ports/HeardMessages.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "netmidi/mixer/AHMIDIDevice.h"
 #include "netmidi/mixer/AHMIDI_MMInit.h"
 #include "netmidi/mixer/FakeMixer.h"

@@ -1,5 +1,5 @@
 #include "foundation/net/BNetWatcher.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "netmidi/mixer/FakeMixer.h"
 #include "support/NetworkHosts.h"

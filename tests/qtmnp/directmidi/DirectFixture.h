@@ -3,7 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "midi/ports/ManagerFixture.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "qtmnp/SessionFixtures.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"

@@ -2,7 +2,7 @@
 
 #include "DirectFixture.h"
 #include "midi/ports/TypeCodes.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "qtmnp/directmidi/MidiDeviceBridge.h"
 
 #include <thread>

@@ -4,7 +4,7 @@
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/virtual/ZMIDIFactory.h"
-#include "netmidi/PeerPortKeeper.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "qtmnp/HubFixture.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"

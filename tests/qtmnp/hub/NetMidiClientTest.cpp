@@ -1,4 +1,4 @@
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "qtmnp/OutgoingConnections.h"
 #include "support/TcpServer.h"
 

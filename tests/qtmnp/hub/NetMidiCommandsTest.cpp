@@ -1,8 +1,8 @@
 #include "foundation/Alerts.h"
 #include "foundation/BXmlElement.h"
 #include "foundation/net/BSocketUDP.h"
-#include "netmidi/FakeNetFamily.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/devices/FakeNetFamily.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "qtmnp/OutgoingConnections.h"
 #include "support/LogCapture.h"
 

@@ -1,4 +1,4 @@
-#include "netmidi/PeerBond.h"
+#include "netmidi/peers/PeerBond.h"
 #include "qtmnp/SessionFixtures.h"
 #include "qtmnp/wire/BondMessages.h"
 #include "support/TcpServer.h"

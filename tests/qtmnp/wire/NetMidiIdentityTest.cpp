@@ -1,6 +1,6 @@
 #include "qtmnp/wire/NetMidiIdentity.h"
 
-#include "netmidi/LegacyNetSuffix.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "qtmnp/RawPeer.h"
 
 #include <gtest/gtest.h>

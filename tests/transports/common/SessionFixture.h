@@ -2,7 +2,7 @@
 
 #include "midi/ports/HeardMessages.h"
 #include "midi/ports/MIDIDeviceRequester.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "platform/lock.h"
 #include "transports/common/MemoryWire.h"
 

@@ -1,7 +1,7 @@
 #include "transports/netmidi2/M2NetDirectHostProvider.h"
 
 #include "midi/ports/ManagerFixture.h"
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 
 #include <algorithm>
 

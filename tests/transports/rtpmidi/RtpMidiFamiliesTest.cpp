@@ -1,4 +1,4 @@
-#include "netmidi/FakeNetFamily.h"
+#include "netmidi/devices/FakeNetFamily.h"
 #include "netmidi/mdns/MDNS.h"
 #include "support/NetworkHosts.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"

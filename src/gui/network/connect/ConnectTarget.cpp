@@ -1,8 +1,8 @@
 #include "gui/network/connect/ConnectTarget.h"
 
-#include "netmidi/NetworkProtocol.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "netmidi/mixer/MixerDiscovery.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"

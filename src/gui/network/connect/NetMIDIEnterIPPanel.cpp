@@ -6,8 +6,8 @@
 #include "foundation/net/BNetAddressLookup.h"
 #include "gui/toolkit/boxes/DialogBoxW.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
-#include "netmidi/NetworkProtocol.h"
 #include "netmidi/mdns/MDNS.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,6 +1,6 @@
 #include "gui/network/details/AHMIDIDeviceDetails.h"
 
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 
 AHMIDIDeviceDetails::AHMIDIDeviceDetails (NetMIDIDeviceEntry& shownEntry) : NetMIDIDeviceDetails (shownEntry)
 {

@@ -13,8 +13,8 @@
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
 #include "gui/toolkit/widgets/ToggleButtonOnOffSlider.h"
-#include "netmidi/NetworkSwitches.h"
-#include "netmidi/PeerAlert.h"
+#include "netmidi/devices/PeerAlert.h"
+#include "netmidi/settings/NetworkSwitches.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "netmidi/NetMIDIDeviceIdentity.h"
+#include "netmidi/peers/NetMIDIDeviceIdentity.h"
 
 // What the page of a device says about it. Empty texts are not shown.
 struct DeviceInfoTexts

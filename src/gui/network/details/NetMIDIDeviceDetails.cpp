@@ -6,7 +6,7 @@
 #include "gui/network/list/NetMIDIDeviceEntry.h"
 #include "gui/network/list/NetMIDIHostEntryProvider.h"
 #include "gui/toolkit/widgets/MultilineLabel.h"
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 
 #include <utility>
 

@@ -5,7 +5,7 @@
 #include "gui/network/details/SessionTexts.h"
 #include "gui/network/list/NetMIDIQTMNPEntry.h"
 #include "gui/network/list/RowWidgets.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "qtmnp/directmidi/NetMIDISubPortPersistence.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

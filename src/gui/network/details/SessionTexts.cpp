@@ -1,7 +1,7 @@
 #include "gui/network/details/SessionTexts.h"
 
-#include "netmidi/NetMIDIFactoryBase.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
+#include "netmidi/peers/NetworkProtocol.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 
 using Tarv::BString;

@@ -1,6 +1,6 @@
 #include "gui/network/list/DeviceRowState.h"
 
-#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
 
 using Blink = ConnectionLook::Blink;
 using Light = ConnectionLook::Light;

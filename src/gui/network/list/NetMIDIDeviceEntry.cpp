@@ -3,7 +3,7 @@
 #include "gui/network/list/NetMIDIProviderDevices.h"
 #include "gui/network/list/PeerRowState.h"
 #include "gui/network/list/RowWidgets.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 // Returns the name that the device's ports have. A device that is connected to a single port of this computer
 // has no ports of its own.

@@ -2,7 +2,7 @@
 
 #include "gui/network/list/ConnectionRow.h"
 #include "gui/network/list/DeviceRowState.h"
-#include "netmidi/NetMIDIDeviceBase.h"
+#include "netmidi/devices/NetMIDIDeviceBase.h"
 
 #include <memory>
 #include <utility>

@@ -3,7 +3,7 @@
 #include "gui/network/list/ConnectionLook.h"
 #include "gui/toolkit/panels/ComponentWithNewOrDeletedAnimations.h"
 #include "gui/toolkit/widgets/Clicks.h"
-#include "netmidi/PeerKey.h"
+#include "netmidi/peers/PeerKey.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
 #include "gui/network/list/NetMIDIHostEntryProvider.h"
 
 #include "gui/network/list/NetMIDIHostEntry.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 #include <utility>
 

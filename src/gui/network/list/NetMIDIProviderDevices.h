@@ -3,7 +3,7 @@
 #include "gui/network/details/NetMIDIDeviceDetails.h"
 #include "gui/network/list/NetMIDIDeviceEntry.h"
 #include "gui/network/list/NetMIDIHostEntryProvider.h"
-#include "netmidi/NetMIDIFactoryBase.h"
+#include "netmidi/devices/NetMIDIFactoryBase.h"
 
 #include <functional>
 #include <vector>

@@ -3,8 +3,8 @@
 #include "foundation/Alerts.h"
 #include "gui/network/list/NetMIDIQTMNPEntry.h"
 #include "gui/network/list/PeerRowState.h"
-#include "netmidi/NetworkProtocol.h"
-#include "netmidi/NetworkSwitches.h"
+#include "netmidi/peers/NetworkProtocol.h"
+#include "netmidi/settings/NetworkSwitches.h"
 #include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 

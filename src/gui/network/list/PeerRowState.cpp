@@ -1,7 +1,7 @@
 #include "gui/network/list/PeerRowState.h"
 
-#include "netmidi/LegacyNetSuffix.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
+#include "netmidi/settings/LegacyNetSuffix.h"
 #include "qtmnp/session/TCP_MIDI_Client.h"
 
 #include <algorithm>

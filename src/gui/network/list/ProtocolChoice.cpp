@@ -1,7 +1,7 @@
 #include "gui/network/list/ProtocolChoice.h"
 
 #include "foundation/ApplicationSettings.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 #include <algorithm>
 

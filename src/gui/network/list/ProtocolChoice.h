@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/BString.h"
-#include "netmidi/PeerKey.h"
+#include "netmidi/peers/PeerKey.h"
 
 #include <functional>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include "foundation/juce/JuceText.h"
 #include "gui/network/list/ProtocolChoice.h"
-#include "netmidi/NetworkProtocol.h"
+#include "netmidi/peers/NetworkProtocol.h"
 
 #include <algorithm>
 

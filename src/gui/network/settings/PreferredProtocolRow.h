@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gui/toolkit/rows/SubPanelEnumPropertyComponent.h"
-#include "netmidi/PeerKey.h"
+#include "netmidi/peers/PeerKey.h"
 
 #include <vector>
 

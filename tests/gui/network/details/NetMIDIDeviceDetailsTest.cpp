@@ -6,8 +6,8 @@
 #include "gui/network/details/AHMIDIDeviceDetails.h"
 #include "gui/network/details/DeviceInfoTexts.h"
 #include "gui/network/settings/PreferredProtocolRow.h"
-#include "netmidi/FakeNetFamily.h"
-#include "netmidi/NetworkSwitches.h"
+#include "netmidi/devices/FakeNetFamily.h"
+#include "netmidi/settings/NetworkSwitches.h"
 
 using support::runUntil;
 

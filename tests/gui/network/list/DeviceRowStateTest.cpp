@@ -1,7 +1,7 @@
 #include "gui/network/list/DeviceRowState.h"
 
 #include "gui/network/list/ProtocolChoice.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/Peers.h"
 
 #include <gmock/gmock.h>
 

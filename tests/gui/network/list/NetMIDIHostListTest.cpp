@@ -9,8 +9,8 @@
 #include "gui/network/list/PeerRowState.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/panels/TarvVerticalScrollbox.h"
-#include "netmidi/NetworkProtocol.h"
-#include "netmidi/Peers.h"
+#include "netmidi/peers/NetworkProtocol.h"
+#include "netmidi/peers/Peers.h"
 
 #include <gmock/gmock.h>
 #include <map>

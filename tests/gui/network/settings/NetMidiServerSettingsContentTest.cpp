@@ -6,7 +6,7 @@
 #include "foundation/juce/JuceText.h"
 #include "gui/network/settings/AddExcludedNetworkPanel.h"
 #include "gui/pages/PageWindow.h"
-#include "netmidi/NetworkSwitches.h"
+#include "netmidi/settings/NetworkSwitches.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 
