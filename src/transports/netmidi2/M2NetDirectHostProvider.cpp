@@ -192,19 +192,12 @@ bool M2NetDirectHostProvider::update (Exposed& port)
     return true;
 }
 
-// If the port is absent, its peers may still belong to an endpoint with a former name of this computer. The
-// port "Keys" isn't meant by "Studio:Barn:Keys", unless the computer is called "Studio:Barn".
+// If the port is absent, its peers may still belong to an endpoint with a former name of this computer.
 void M2NetDirectHostProvider::forgetGuests (const BString& portName)
 {
-    auto* const family = M2NetHostFactory::getInstance();
-    for (const auto& guest : family->getDevices())
-    {
-        const auto endpoint = guest->getLocal().getOwnName();
-        const auto computer = endpoint.withoutSuffix (":" + portName);
-        if (computer != endpoint
-            && (computer.indexOf (":") < 0 || family->hosts.findHost (computer) != nullptr))
+    for (const auto& guest : M2NetHostFactory::getInstance()->getDevices())
+        if (guest->getLocal().getOwnName().endsWith (":" + portName))
             guest->setWanted (false);
-    }
 }
 
 void M2NetDirectHostProvider::releaseRoutes (Exposed& port)
