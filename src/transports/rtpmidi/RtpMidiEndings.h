@@ -57,6 +57,7 @@ private:
         Time sent;
         Time lastSent = sent; // when its latest repeat was sent
         size_t repeats = 0;
+        bool hasArrived = false; // the end or one of its repeats
 
         Time due() const;
     };
