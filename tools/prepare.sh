@@ -49,5 +49,6 @@ build() # PRESET TARGET...
         echo "Only $((memory + swap)) MB of memory are free, and compiling takes 850 MB at times. If it fails, close" \
             "other programs or add swap, and start this again: it goes on where it stopped." >&2
     fi
-    ninja -C "build/$1" "${limit[@]}" "${@:2}" >&2
+    # With large memory pages, compilers need up to a third less time.
+    GLIBC_TUNABLES=glibc.malloc.hugetlb=1 ninja -C "build/$1" "${limit[@]}" "${@:2}" >&2
 }
