@@ -66,6 +66,8 @@ private:
     std::vector<Answer> answers GUARDED_BY (lock);
     Known lastLook; // accessed only on the thread "Status"
 
-    std::vector<Tarv::BString> mistakes; // accessed only on the main thread, like isListWanted
+    // Accessed only on the main thread.
+    std::vector<Tarv::BString> messages; // about the commands that are being executed
+    bool hasMistakes = false;
     bool isListWanted = false;
 };

@@ -140,7 +140,7 @@ void Terminal::show (const StatusLines& lines)
 void Terminal::onMessage (int level, const BString& text)
 {
     const bool isVerbose = Tr::KsMasterBase::isVerbose() && level <= Tarv::BLogger::instance()->levelLimit;
-    bool isNew = false;
+    bool isNew = Tarv::isRemarkOnCommand() && ! StartAnswers::isCollecting();
     if (level <= 1 || Tarv::CommandMistake::isBeingReported())
     {
         ++errorCount;
