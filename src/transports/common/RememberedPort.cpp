@@ -2,6 +2,7 @@
 
 #include "foundation/ApplicationSettings.h"
 #include "foundation/ErrorMessageCallback.h"
+#include "netmidi/peers/ServiceName.h"
 #include "netmidi/settings/OwnPort.h"
 
 namespace Tr
@@ -23,7 +24,7 @@ int openRememberedPort (BSocketUDP& socket, const Tarv::BString& settingsSection
     const Tarv::BString begin = "LastPort.", key = begin + name;
     if (keepsPortWithNewName && section != nullptr && ! section->has (key))
         for (const auto& [former, port] : section->getAll())
-            if (former.startsWith (begin.c_str()) && former.indexOf (":") < 0 && section->remove (former))
+            if (former.startsWith (begin.c_str()) && portOf (former).isEmpty() && section->remove (former))
                 section->setString (key, port);
     const int last = section == nullptr ? 0 : section->getInt (key, 0);
     const int stored = isPortOfOwnProtocol (last) ? 0 : last;

@@ -153,11 +153,12 @@ TEST_F (M2NetDirectHostProviderTest, followsTheNameOfTheComputer)
 
     // The computer is renamed while the program doesn't run. The endpoint keeps its port, because peers know
     // it.
-    auto stage = hosts.findMainHost();
-    const int mainPort = stage->getPort();
-    hosts.removeHost (stage, NetMIDIDeviceBase::powerDown);
-    stage.reset(); // closes its socket
-    EXPECT_EQ (hosts.getOrCreateHost (M2NetHost::mainHost, "Cellar", {}, false)->getPort(), mainPort);
+    const int mainPort = hosts.findMainHost()->getPort();
+    for (const auto* name : { "FOH: left", "Cellar" })
+    {
+        hosts.removeHost (hosts.findMainHost(), NetMIDIDeviceBase::powerDown); // closes its socket
+        EXPECT_EQ (hosts.getOrCreateHost (M2NetHost::mainHost, name, {}, false)->getPort(), mainPort) << name;
+    }
     EXPECT_EQ (settings.getSection ("M2Net.Hosts")->getInt ("LastPort.Studio:Keys", 0), port);
 }
 
