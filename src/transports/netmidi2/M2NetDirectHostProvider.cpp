@@ -106,7 +106,7 @@ bool M2NetDirectHostProvider::setPortExposed (const Port& port, bool isExposed)
             auto& added = *ports.emplace_back (std::make_shared<Exposed>());
             added.input = port.input;
             added.output = port.output;
-            added.name = port.name;
+            added.name = port.name.trim(); // as in the settings
         }
         else
             (*known)->isWithdrawn = true;

@@ -95,7 +95,7 @@ TEST_F (M2NetDirectHostProviderTest, exposesPortsThatComeAfterTheWord)
     expectHosts ({ "Studio", "Studio:Keys" });
     RunningMaster::execute ({ "-netmidi2UnexposeDirectHost", "harp" });
     RunningMaster::save(); // "Organ" must stay in the list
-    for (const char* name : { "Harp", "Organ" })
+    for (const char* name : { "Harp", " Organ" })
         for (const bool isInput : { true, false })
             plug (isInput, name);
     expectHosts ({ "Studio", "Studio:Keys", "Studio:Organ" });
