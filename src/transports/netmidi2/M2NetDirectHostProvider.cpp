@@ -124,6 +124,19 @@ bool M2NetDirectHostProvider::isAvailable (const MIDIAlias* input, const MIDIAli
     return isThere (input) && isThere (output);
 }
 
+// Offers a name again if the user has assigned another port to it. Existing endpoints stay until the list of
+// ports changes. Otherwise, while one project replaces another, guests of a name that both projects assign
+// would be disconnected, because the name has no port for a moment.
+void M2NetDirectHostProvider::aliasesChanged()
+{
+    const auto exposed = getExposed();
+    if (isRunning
+        && std::any_of (exposed.begin(), exposed.end(),
+                        [this] (const auto& port)
+                        { return getHost (*port) == nullptr && isAvailable (port->input, port->output); }))
+        scheduleUpdate();
+}
+
 void M2NetDirectHostProvider::onTimer (Tarv::BTimer*)
 {
     exposeExpected();
@@ -177,6 +190,7 @@ bool M2NetDirectHostProvider::update (Exposed& port)
         family->removeHost (host, port.isWithdrawn ? NetMIDIDeviceBase::userDisconnected
                                                    : NetMIDIDeviceBase::powerDown);
         setHost (port, nullptr);
+        aliasesChanged(); // has ignored this port so far, because there was a host
     }
     if (! port.isWithdrawn)
         return host != nullptr;
