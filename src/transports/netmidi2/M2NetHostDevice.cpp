@@ -1,5 +1,6 @@
 #include "transports/netmidi2/M2NetHostDevice.h"
 
+#include "netmidi/peers/ServiceName.h"
 #include "platform/lock.h"
 #include "transports/common/PeerSessions.h"
 #include "transports/netmidi2/M2NetHost.h"
@@ -74,9 +75,10 @@ void M2NetHostDevice::followHost()
 // If the host stands for a MIDI port, the session's ports get routes to that port only.
 void M2NetHostDevice::followKind (const M2NetHost& current)
 {
-    if (current.kind != M2NetHost::directHost)
+    const auto isOfPort = current.kind == M2NetHost::directHost;
+    virtualPortsMode = isOfPort ? 0 : -1;
+    if (! isOfPort)
         return;
-    virtualPortsMode = 0;
     attachedToLocalPort = qualifiedName = true;
     portBaseName = getLocalDisplayName();
 }
@@ -95,6 +97,8 @@ void M2NetHostDevice::begin (const NetMIDIDeviceIdentity& newRemote, const NetMI
     M2NetDevice::begin (newRemote, own);
     if (found != nullptr)
         followKind (*found);
+    else if (! portOf (own.getPlainName()).isEmpty())
+        virtualPortsMode = 0; // the port is absent
 }
 
 BString M2NetHostDevice::getPersistentId() const
