@@ -3,6 +3,7 @@
 #include "foundation/juce/JuceText.h"
 #include "gui/toolkit/look/TextLines.h"
 #include "gui/toolkit/stack/ToolbarSubWindowContent.h"
+#include "midi/ports/MidiManager.h"
 
 #include <algorithm>
 #include <cmath>
@@ -80,15 +81,35 @@ void MIDIAliasEditPanel::topBarButtonClicked (int index, juce::Button*)
         assign();
 }
 
+// Assigns the other direction of the keyboard too, if no route uses the name there, and the name stood for
+// the same device or for none. The page "MIDI Ports" doesn't list such a name. But if the keyboard is offered
+// on the page "Direct Ports", others hear it only if both directions are present.
+void MIDIAliasEditPanel::assignOtherDirection (Tr::MIDIAlias& port) const
+{
+    using Tr::MIDIAlias;
+    auto& aliases = *Tr::MIDIAliasManager::instance();
+    const auto* other =
+        aliases.findAlias (alias.getName(), alias.isInput() ? MIDIAlias::output : MIDIAlias::input);
+    const auto* partner = Tr::MidiManager::instance()->findMatchingAlias (&port);
+    if (other != nullptr && other->countRequesters() == 0 && other->getDevice().equals (shownDevice, true)
+        && ! other->hasFlag (MIDIAlias::directPort | MIDIAlias::noPersistentDevice) && partner != nullptr
+        && partner->hasFlag (MIDIAlias::directPort))
+        aliases.assignDevice (*other, partner->getName());
+}
+
 // Assigns the port only if the user has changed the selection. Otherwise the assignment of a project would
 // become the user's own.
 void MIDIAliasEditPanel::assign()
 {
-    const auto* port = list.getSelectedEntry();
+    auto* port = list.getSelectedEntry();
     const Tarv::BString device = list.isDontAskRowSelected() ? Tr::MIDIAlias::noPersistentDeviceText
                                  : port != nullptr           ? port->getName()
                                                              : Tarv::BString();
     if (! device.equals (shownDevice, true))
+    {
         Tr::MIDIAliasManager::instance()->assignDevice (alias, device);
+        if (port != nullptr)
+            assignOtherDirection (*port);
+    }
     setVisible (false);
 }

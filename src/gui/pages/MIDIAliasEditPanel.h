@@ -20,6 +20,7 @@ public:
 
 private:
     void assign();
+    void assignOtherDirection (Tr::MIDIAlias& port) const;
     void layoutContent() override;
     void topBarButtonClicked (int index, juce::Button* button) override;
 

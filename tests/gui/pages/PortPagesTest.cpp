@@ -236,7 +236,16 @@ TEST_F (PortPages, assignWhatTheUserChose)
         int row; // of "(none)", "(none - don't ask again)", "Bühnenklavier...", "Keys" and "Pads"
         const char* device;
         bool dontAsk;
-    } const cases[] = { { 4, "Pads", false }, { 1, "", true }, { 3, "Keys", false }, { 0, "", false } };
+        const char* otherDevice; // of the output with the same name
+    } const cases[] = { { 4, "Pads", false, "Pads" },
+                        { 1, "", true, "Pads" },
+                        { 3, "Keys", false, "Pads" },
+                        { 0, "", false, "Pads" } };
+
+    // Both directions of a keyboard are offered on the page "Direct Ports", but routes use only one of them.
+    plug (false, "Pads");
+    aliases().createAlias ("Lead", "Keys", MIDIAlias::output);
+    const auto* other = aliases().findAlias ("Lead", MIDIAlias::output);
 
     for (const auto& c : cases)
     {
@@ -249,6 +258,7 @@ TEST_F (PortPages, assignWhatTheUserChose)
         ASSERT_TRUE (runUntil ([&] { return window.controller.isEmpty(); }));
         EXPECT_EQ (lead->getDevice(), c.device);
         EXPECT_EQ (lead->hasFlag (MIDIAlias::noPersistentDevice), c.dontAsk);
+        EXPECT_EQ (other->getDevice(), c.otherDevice);
     }
 }
 
