@@ -88,6 +88,13 @@ public:
     // Whether the port is needed: one of its aliases has an active requester.
     bool isRequested() const;
 
+    // Whether the port is needed, and the user has been told that it can't be used.
+    bool isAlerted() const
+    {
+        const MidiLock hold;
+        return alerted;
+    }
+
     const int index; // in the table of its direction
 
     // Set this if you report the state of the port yourself. The manager then shows no text about it.
