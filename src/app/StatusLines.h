@@ -81,10 +81,15 @@ struct StatusLine
     // Whether the line is shown only in answers to later starts. Such a line says that a peer is absent in
     // one protocol, while another line already says that the same peer is connected or absent.
     bool isForAnswersOnly = false;
+    // If the text names the protocol because the peer is connected over another one: the text without it.
+    // That another protocol has connected the peer is no news about this one.
+    Tarv::BString withoutProtocol = {};
+
+    const Tarv::BString& getNews() const { return withoutProtocol.isEmpty() ? text : withoutProtocol; }
 
     bool operator== (const StatusLine& other) const
     {
-        return subject == other.subject && text == other.text && event == other.event;
+        return subject == other.subject && getNews() == other.getNews() && event == other.event;
     }
 };
 

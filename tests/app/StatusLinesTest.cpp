@@ -240,10 +240,12 @@ TEST (StatusLines, sayNothingNewOfAnAbsentPeerWhileAnotherProtocolConnectsIt)
     facts.connections.resize (2);
     facts.connections[0].name = facts.connections[1].name = "stage";
     facts.connections[0].state = PeerState::neverCame;
+    facts.connections[0].protocol = "Tarv Network MIDI";
+    facts.connections[1].protocol = "Network MIDI 2.0";
     facts.connections[1].connectCommand = "nm2cConnect";
     const auto before = makeStatusLines (facts).at (0);
     for (const auto state : { PeerState::isBeingConnected, PeerState::mustAcceptUs, PeerState::wantsPassword,
-                              PeerState::refusedUs })
+                              PeerState::refusedUs, PeerState::isConnected })
     {
         facts.connections[1].state = state;
         const auto now = makeStatusLines (facts).at (0);
