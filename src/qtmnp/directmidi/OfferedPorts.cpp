@@ -4,7 +4,7 @@
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/PortNames.h"
 #include "midi/ports/TypeCodes.h"
-#include "qtmnp/session/QualifyName.h"
+#include "netmidi/ports/QualifyName.h"
 
 #include <algorithm>
 

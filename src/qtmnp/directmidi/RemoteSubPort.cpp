@@ -5,10 +5,10 @@
 #include "midi/ports/MidiManager.h"
 #include "netmidi/peers/NetworkProtocol.h"
 #include "netmidi/ports/PeerPortRules.h"
+#include "netmidi/ports/QualifyName.h"
 #include "netmidi/settings/LegacyNetSuffix.h"
 #include "platform/lock.h"
 #include "qtmnp/directmidi/AbstractSubPortMIDIFactory.h"
-#include "qtmnp/session/QualifyName.h"
 
 #include <algorithm>
 

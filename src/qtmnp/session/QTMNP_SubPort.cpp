@@ -1,7 +1,7 @@
 #include "qtmnp/session/QTMNP_SubPort.h"
 
+#include "netmidi/ports/QualifyName.h"
 #include "platform/lock.h"
-#include "qtmnp/session/QualifyName.h"
 #include "qtmnp/session/TCP_MIDI_Transceiver.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "qtmnp/session/QualifyName.h"
+#include "netmidi/ports/QualifyName.h"
 
 #include "foundation/Utf8.h"
 #include "netmidi/settings/LegacyNetSuffix.h"
