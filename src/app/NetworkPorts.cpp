@@ -4,8 +4,10 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/CompareText.h"
 #include "midi/ports/TypeCodes.h"
+#include "midi/routing/TypedPortNames.h"
 #include "netmidi/mixer/AHMIDIFactory.h"
 #include "netmidi/ports/PeerPort.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "qtmnp/directmidi/DirectMIDISubPortConsumer.h"
 #include "qtmnp/directmidi/DirectMIDISubPortProvider.h"
 
@@ -14,6 +16,7 @@ using Tarv::BString;
 void setUpNetworkPorts()
 {
     Tr::PeerPort::naming = decoratePortName;
+    Tr::findDeviceByName = Tr::PeerPortKeeper::findDeviceByName;
 
     auto* remotePorts = Tr::DirectMIDISubPortConsumer::instance();
     remotePorts->virtualPortMode = true;

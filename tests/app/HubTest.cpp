@@ -337,6 +337,34 @@ TEST (Hub, answersEveryMistakeWhereItWasTyped)
     expectOrderlyEnd (running, SIGTERM);
 }
 
+// The friends "Stage" and "Stage Left" are off. The same names end the routes again.
+TEST (Hub, playsToThePortsThatTypedNamesMean)
+{
+    save ({ { "MIDI.virtual", "UserPorts", R"(["TarvNet 1","TarvNet 10","Piano"])" },
+            { "MIDI.virtual", "NetPortPrefix", "Net-" },
+            { "MIDI.network", "Peers",
+              R"([{"Key":"Stage Left","Name":"Stage Left"},{"Key":"Stage","Name":"Stage"}])" } });
+    const auto typeForAll = [] (const std::string& command)
+    {
+        std::vector<std::string> words{ program };
+        for (const auto* port : { "Net-Stage Left", "Stage", "TarvNet 1", "pian" })
+            words.insert (words.end(), { command, "TarvNet 10", port });
+        LaunchedProgram start (words);
+        EXPECT_EQ (start.end (0), 0);
+        EXPECT_THAT (start.finish(), HasSubstr ("\"pian\" was understood as \"Piano Virtual Out\"."));
+    };
+    LaunchedProgram running (hub());
+    ASSERT_TRUE (running.waitFor ("MIDIManager started."));
+    typeForAll ("-addRoute");
+    const auto list = secondStart ({ "-list" });
+    for (const std::string port :
+         { "To Stage Left", "To Stage", "TarvNet 1 Virtual Out", "Piano Virtual Out" })
+        EXPECT_THAT (list, HasSubstr ("Route: \"TarvNet 10 Virtual In\" to \"" + port + "\"\n"));
+    typeForAll ("-delRoute");
+    EXPECT_THAT (secondStart ({ "-list" }), Not (HasSubstr ("Route: ")));
+    expectOrderlyEnd (running, SIGTERM);
+}
+
 // A named pipe plays a drive that doesn't answer.
 TEST (Hub, saysThatAProjectWaitsForItsDrive)
 {

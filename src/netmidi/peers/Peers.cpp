@@ -440,6 +440,12 @@ void Peers::remember (const PeerKey& key, const BNetAddress& address)
     dropOldestFriends();
 }
 
+std::vector<PeerKey> Peers::listRemembered() const
+{
+    const Lock hold (lock);
+    return { remembered.begin(), remembered.end() };
+}
+
 void Peers::keepName (const PeerKey& key)
 {
     const Lock hold (lock);

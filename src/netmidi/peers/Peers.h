@@ -141,6 +141,8 @@ public:
     // the peer's address.
     void remember (const PeerKey&, const Tarv::BNetAddress& = {});
 
+    std::vector<PeerKey> listRemembered() const;
+
     // Whether the peer is this computer itself. If a computer was connected to this one, its settings name
     // it, and may be imported here. A cloned computer has the same id too, but another address. While the
     // program is starting, this returns false: its own settings don't name this computer, but they may name a

@@ -3,6 +3,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "foundation/Clock.h"
 #include "foundation/Singleton.h"
+#include "foundation/Utf8.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
 #include "midi/ports/TypeCodes.h"
@@ -10,6 +11,7 @@
 #include "midi/routing/MIDIAliasManager.h"
 #include "midi/routing/MIDIRouter.h"
 #include "midi/virtual/ZMIDIFactory.h"
+#include "netmidi/peers/Peers.h"
 #include "platform/lock.h"
 
 #include <algorithm>
@@ -400,6 +402,25 @@ std::vector<BString> PeerPortKeeper::getPortNames() const
 {
     const Lock hold (lock);
     return { portNames.begin(), portNames.end() };
+}
+
+BString PeerPortKeeper::findDeviceByName (const BString& name)
+{
+    const auto* peers = Peers::instance();
+    if (const auto peer = peers->findExpected (name))
+        return peer.uniqueName();
+    if (const auto* keeper = getExisting())
+    {
+        const Lock hold (keeper->lock);
+        if (const auto device = keeper->devices.find (name); device != keeper->devices.end())
+            return device->second;
+    }
+    // Its virtual port may not exist now.
+    for (const auto& peer : peers->listRemembered())
+        if (const auto own = Tarv::cutUtf8 (peer.uniqueName(), longestPeerPortName).trim();
+            PeerPort::naming.load() (own).equals (name, true))
+            return peer.uniqueName();
+    return {};
 }
 
 void PeerPortKeeper::removePort (Port& port)

@@ -398,6 +398,8 @@ TEST_F (PeerPorts, areThereBeforeTheirPeers)
 
     startAnew();
     ASSERT_TRUE (hasPorts (2)) << "while the program still starts";
+    EXPECT_EQ (PeerPortKeeper::findDeviceByName (first), names[0]);
+    EXPECT_EQ (PeerPortKeeper::findDeviceByName (second), names[1]);
     master.setPhase (KsMasterBase::running);
     waitForRemovedPorts();
     const auto before = ports();
@@ -455,6 +457,8 @@ TEST_F (PeerPorts, comeBackAtTheNextStartIfTheyAreWanted)
         ASSERT_TRUE (isStored ("SQ"));
         before();
         startAnew (between);
+        for (const BString& name : { BString ("sq"), PeerPort::naming.load() ("SQ") })
+            EXPECT_EQ (PeerPortKeeper::findDeviceByName (name), "SQ") << "absent";
         if (after != nullptr)
         {
             ASSERT_TRUE (hasPorts (1));

@@ -62,6 +62,7 @@ TEST_F (DirectConsumer, JoinsThePortsOfAPeerToVirtualOnes)
     EXPECT_TRUE (waitFor ([&] { return routes().size() == 2; }));
     EXPECT_THAT (routes(), ElementsAre ("From Studio:Keys > Studio:Keys Virtual Out",
                                         "Studio:Keys Virtual In > To Studio:Keys"));
+    EXPECT_TRUE (waitFor ([] { return PeerPortKeeper::findDeviceByName ("studio:keys") == "Studio:Keys"; }));
     EXPECT_THAT (log.take(), Contains ("2 Direct MIDI connected: Studio|Keys"));
 
     // The ports open as soon as they are listed.
