@@ -87,7 +87,8 @@ public:
     MIDIAlias* findAlias (const Tarv::BString& name, int direction, bool create = false, int flags = -1);
     int indexOf (const Tarv::BString& name, int direction) const;
 
-    // Finds a name as users type it: see Tarv::matchName.
+    // Also finds an alias by a part of its name: see Tarv::matchName. For names that users type, use
+    // findPortByTypedName instead. Not used yet.
     MIDIAlias* findAliasLoose (const Tarv::BString& name, int direction, bool userAliasesOnly);
 
     // Both return the index of the new alias.
