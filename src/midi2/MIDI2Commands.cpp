@@ -32,15 +32,18 @@ Tarv::Command makeCommand (const char* word, const char* values, const char* pur
 }
 
 // Returns the names of the ports that were typed. An empty name means that there is no port. Before the
-// start, no ports are listed, so the typed texts are taken as names of ports that may appear.
+// start, no ports are listed, so an unknown text is taken as the name of a port that may appear.
 std::optional<std::pair<BString, BString>> findPorts (const BString& inputWord, const BString& outputWord)
 {
-    if (KsMasterBase::phase() < KsMasterBase::running)
-        return std::pair (inputWord, outputWord);
     const auto find = [] (const BString& word, int direction) -> std::optional<BString>
     {
         if (word.trim().isEmpty())
             return BString();
+        if (KsMasterBase::phase() < KsMasterBase::running)
+        {
+            const auto name = findWholePortName (word, direction);
+            return name.isEmpty() ? word : name;
+        }
         const auto* const port = findPortByTypedName (word, direction);
         return port == nullptr ? std::nullopt : std::optional (port->getName());
     };

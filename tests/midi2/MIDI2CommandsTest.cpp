@@ -160,6 +160,9 @@ TEST_F (MIDI2CommandsTest, portsAreThoseOfTheList)
 {
     run ({ "-midi2AddProxy", "Early", "nothing", "Synth" });
     EXPECT_NE (describe ("Early"), "none") << "It may come after the start.";
+    const auto* stage = in ("From Stage"); // known, and absent
+    run ({ "-midi2AddProxy", "Net", "Stage", "" });
+    EXPECT_EQ (ask ([&] { return factory.findDevice ("Net")->getInput(); }), stage);
 
     struct Running : KsMasterBase
     {
