@@ -256,6 +256,13 @@ TEST_F (FoundPeers, whateverTheySpeakFirst)
     studio.command ({ "-netStart" });
     EXPECT_TRUE (lists (hub, "\"host0\" is connected."));
     EXPECT_EQ (count (list (hub), "host0 2"), 0u) << list (hub);
+
+    // The ports of a disconnected computer aren't missed, unless the user then wants to play there.
+    hub.command ({ "-netDisconnect", "host0", "-virtualPorts", "1" });
+    ASSERT_TRUE (lists (hub, "\"host0\" (10.66.0.1) is there"));
+    EXPECT_EQ (count (list (hub), "Not plugged in"), 0u) << list (hub);
+    hub.command ({ "-addRoute", "TarvNet 1", "host0" });
+    EXPECT_TRUE (lists (hub, "Not plugged in: To host0\n"));
 }
 
 TEST_F (FoundPeers, areDistinguishedFromPeersThatAreAskedForThePassword)
