@@ -116,8 +116,9 @@ static void addRoute (MIDIAlias* from, MIDIAlias* to)
     std::vector<const MidiManagerDev*> waiting;
     for (auto* port : { from, to })
     {
+        const auto state = manager.getAliasPortState (port);
         if (const auto* entry = manager.findDeviceForAlias (port, false);
-            entry != nullptr && manager.getAliasPortState (port) == MidiManager::closedRequested)
+            entry != nullptr && state == MidiManager::closedRequested)
             waiting.push_back (entry);
         // The user has disconnected this device, but misses it now.
         if (port->hasFlag (MIDIAlias::dismissed))
@@ -125,6 +126,9 @@ static void addRoute (MIDIAlias* from, MIDIAlias* to)
             port->setFlag (MIDIAlias::dismissed, false);
             MIDIAliasManager::instance()->requestsChanged();
         }
+        // Another route misses it already, so the hub doesn't report it as something new.
+        else if (state == MidiManager::unassignedRequested || state == MidiManager::missingRequested)
+            Tarv::remarkOnCommand ("Not plugged in: " + port->getName());
     }
 
     auto* router = MIDIRouter::instance();

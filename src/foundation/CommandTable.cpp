@@ -45,13 +45,17 @@ bool isRemarkOnCommand()
     return isRemark;
 }
 
+void remarkOnCommand (const BString& text)
+{
+    isRemark = true;
+    logInfo (text);
+    isRemark = false;
+}
+
 void reportFoundName (const BString& typed, const BString& name)
 {
-    if (typed.trim().equals (name.trim(), true))
-        return;
-    isRemark = true;
-    logInfo ("\"%s\" was understood as \"%s\".", typed.c_str(), name.c_str());
-    isRemark = false;
+    if (! typed.trim().equals (name.trim(), true))
+        remarkOnCommand ("\"" + typed + "\" was understood as \"" + name + "\".");
 }
 
 static bool isHelpWanted (const BStringList& arguments)

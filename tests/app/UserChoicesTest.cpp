@@ -141,6 +141,8 @@ TEST (UserChoices, playsTheNewInstrumentWhileTheOldOneIsAway)
         synth.reset();
         ASSERT_TRUE (hub.waitFor ("Vanished MIDI OUTPUT  : Synth"));
         EXPECT_TRUE (isMissed ("Synth"));
+        EXPECT_THAT (tell ({ "-addRoute", "MPK", "Synth" }).second, HasSubstr ("Not plugged in: Synth"));
+        EXPECT_EQ (tell ({ "-delRoute", "MPK", "Synth" }).first, 0);
         EXPECT_EQ (tell ({ "-assignAlias", "Synth", "MPK" }).first, 0);
         EXPECT_TRUE (plays (keys, *mpk));
         EXPECT_THAT (tell ({ "-list" }).second, Not (HasSubstr ("Not plugged in")));
