@@ -15,6 +15,7 @@
 #include "netmidi/devices/NetMIDIFactoryBase.h"
 #include "netmidi/peers/NetworkProtocol.h"
 #include "netmidi/peers/Peers.h"
+#include "netmidi/settings/AddressAdvice.h"
 #include "platform/lock.h"
 #include "platform/midi_ports.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
@@ -320,6 +321,7 @@ HubFacts HubStatus::getFacts (bool isFull)
     if (! isFull)
         return facts;
 
+    facts.addressAdvice = Tr::getAddressAdvice();
     facts.inputs = listPorts (true);
     facts.outputs = listPorts (false);
     for (int i = 0; const auto* route = Tr::MIDIRouter::instance()->getRoute (i); ++i)

@@ -266,6 +266,12 @@ StatusLines makeFullList (const HubFacts& facts)
                              [&] (const auto& said) { return said.text == line.text; }))
             lines.push_back (std::move (line));
     const auto add = [&] (const BString& text) { lines.push_back ({ text, text }); };
+    if (! facts.addressAdvice.isEmpty()
+        && std::none_of (facts.connections.begin(), facts.connections.end(), // over IPv6
+                         [] (const auto& peer) {
+                             return isAny (peer.state, { PeerState::isThere, PeerState::isConnected });
+                         }))
+        add (facts.addressAdvice);
     add ("Inputs: " + (facts.inputs.empty() ? "none" : joinNames (facts.inputs)));
     add ("Outputs: " + (facts.outputs.empty() ? "none" : joinNames (facts.outputs)));
     for (const auto& [from, to, isOn] : facts.routes)

@@ -60,7 +60,8 @@ struct HubFacts
     std::vector<Tarv::BString> unplugged; // names of absent ports that are in use
     // Ids and texts of alerts that ask no question.
     std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts;
-    bool isFull = false; // whether the facts are for the full list, which also needs the following
+    bool isFull = false;         // whether the facts are for the full list, which also needs the following
+    Tarv::BString addressAdvice; // see Tr::getAddressAdvice
     std::vector<Tarv::BString> inputs, outputs; // names of the ports
 
     struct Route

@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+class MultilineLabel;
 class RootWindowController;
 class SubPanelPropertyComponent;
 class TarvLabel;
@@ -20,6 +21,7 @@ class TarvLabel;
 // Message thread only.
 class NetMIDIHostList : public SolidComponent,
                         private NetMIDIHostEntryProvider::Listener,
+                        private juce::Timer,
                         private TarvButtonPropertyComponent::Listener
 {
 public:
@@ -73,6 +75,8 @@ private:
     void handleAsyncUpdate() override;
     void updateEntries();
     void coverTwins(); // hides further rows of a device that speaks several protocols
+    void updateAdvice();
+    void timerCallback() override;
     void layoutContent() override;
     void openHiddenDevices();
     void scrollToEntry();
@@ -91,6 +95,7 @@ private:
     std::vector<Link> links;
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
+    std::unique_ptr<MultilineLabel> addressAdvice; // see Tr::getAddressAdvice
     // One of `links`, created for the first hidden device.
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr;
     SafePointer<SolidComponent> hiddenDevicesPage;
