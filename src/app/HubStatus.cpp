@@ -32,6 +32,7 @@ HubStatus::HubStatus (const BString& program) : programName (program)
 {
     Tr::NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
     Tr::MidiManager::instance()->controlListeners.add (this);
+    Tr::AddressAdvice::getInstance(); // begins to check the address
 }
 
 HubStatus::~HubStatus()
@@ -321,7 +322,7 @@ HubFacts HubStatus::getFacts (bool isFull)
     if (! isFull)
         return facts;
 
-    facts.addressAdvice = Tr::getAddressAdvice();
+    facts.addressAdvice = Tr::AddressAdvice::getInstance()->getText();
     facts.inputs = listPorts (true);
     facts.outputs = listPorts (false);
     for (int i = 0; const auto* route = Tr::MIDIRouter::instance()->getRoute (i); ++i)

@@ -61,7 +61,7 @@ struct HubFacts
     // Ids and texts of alerts that ask no question.
     std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts;
     bool isFull = false;         // whether the facts are for the full list, which also needs the following
-    Tarv::BString addressAdvice; // see Tr::getAddressAdvice
+    Tarv::BString addressAdvice; // see Tr::AddressAdvice
     std::vector<Tarv::BString> inputs, outputs; // names of the ports
 
     struct Route

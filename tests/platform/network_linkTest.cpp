@@ -4,6 +4,7 @@
 #include "support/NetworkHosts.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <dbus/dbus.h>
 #include <gtest/gtest.h>
 #include <tuple>
@@ -18,12 +19,16 @@ struct DeviceState
     dbus_uint32_t state = 0, reason = 0;
 };
 
+constexpr DeviceState isSilent{ ~0u, 0 };
+
 // Answers like NetworkManager, which knows one card. If its state is 0, this answers like a bus without
 // NetworkManager.
 DBusMessage* answer (DBusMessage* question, const DeviceState& device)
 {
     if (device.state == 0)
         return dbus_message_new_error (question, DBUS_ERROR_SERVICE_UNKNOWN, nullptr);
+    if (device.state == isSilent.state)
+        return nullptr;
     auto* reply = dbus_message_new_method_return (question);
     const char *path = "/card", *card = nullptr, *property = nullptr;
     if (dbus_message_has_member (question, "GetDeviceByIpIface")
@@ -58,6 +63,7 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
         { "switched off by the user", { 30, 39 }, false },
         { "switched off, then plugged in again", { 30, 40 }, false },
         { "not to be used", { 10, 0 }, false },
+        { "NetworkManager doesn't answer", isSilent, false },
     };
     NetworkHosts hosts (1);
     std::atomic<DeviceState> device;
@@ -75,5 +81,12 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
     }
     device = DeviceState{};
     hosts.pullCable (0);
+    EXPECT_FALSE (platform::isAddressMissing());
+
+    // The advice is about cables, and Wi-Fi may be without an address while it connects.
+    hosts.plugCable (0);
+    ASSERT_EQ (std::system ("ip link set eth0 down && ip link set eth0 name wlan0 && ip link set wlan0 up && "
+                            "timeout 10 sh -c 'until ip link show wlan0 | grep -q \"state UP\"; do :; done'"),
+               0);
     EXPECT_FALSE (platform::isAddressMissing());
 }

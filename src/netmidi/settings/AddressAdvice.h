@@ -1,12 +1,37 @@
 #pragma once
 
+#include "foundation/AutoDelete.h"
 #include "foundation/BString.h"
+#include "foundation/BTimer.h"
+
+#include <atomic>
 
 namespace Tr
 {
 
-// Returns what the user has to do if this computer finds no others because it has no IPv4 address. Otherwise
-// the text is empty, also if this computer is offline on purpose. See platform::isAddressMissing.
-Tarv::BString getAddressAdvice();
+// Notices if this computer finds no others because it has no IPv4 address. Thread-safe.
+//
+// It checks the address every 5 s, on a thread of its own, because the system may answer late.
+class AddressAdvice : public Tarv::AutoDelete, private Tarv::BTimer::Listener
+{
+public:
+    static AddressAdvice* getInstance();
+
+    AddressAdvice();
+    ~AddressAdvice() override;
+
+    // Returns what the user has to do. The text is empty if the computer has an address, has just begun to
+    // wait for one, or is offline on purpose.
+    Tarv::BString getText() const;
+
+    // Takes the result of one check.
+    void update (bool isAddressMissing);
+
+private:
+    void onTimer (Tarv::BTimer*) override;
+
+    std::atomic<int> checksWithout{ 0 }; // the number of the last checks that have found no address
+    Tarv::BTimer timer;
+};
 
 } // namespace Tr

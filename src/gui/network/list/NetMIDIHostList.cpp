@@ -96,6 +96,7 @@ void NetMIDIHostList::start()
         return;
     for (const auto& provider : providers)
         provider->run (*this);
+    startTimer (1000);
     requestUpdate();
 }
 
@@ -105,6 +106,7 @@ void NetMIDIHostList::stop()
         return;
     for (const auto& provider : providers)
         provider->end();
+    stopTimer();
     requestUpdate();
 }
 
@@ -273,7 +275,7 @@ void NetMIDIHostList::updateEntries()
     if (hiddenDevicesRow != nullptr)
         hiddenDevicesRow->setVisible (isAnyHidden);
 
-    updateAdvice();
+    addressAdvice->setText (findAdvice(), false);
     updateLayout();
     if (hiddenDevicesPage != nullptr)
         hiddenDevicesPage->updateLayout();
@@ -311,23 +313,18 @@ void NetMIDIHostList::coverTwins()
     }
 }
 
-// While no device is present, the list checks the address again and again, because the system doesn't report
-// each change of the link.
-void NetMIDIHostList::updateAdvice()
+// The text is empty while any device is present, because it may have been found over IPv6.
+juce::String NetMIDIHostList::findAdvice() const
 {
     const bool isAnyPresent = std::any_of (
         entries.begin(), entries.end(),
         [] (const auto* entry) { return ! entry->isDeleted() && ! entry->isCovered() && ! entry->isAway(); });
-    addressAdvice->setText (isAnyPresent ? juce::String() : Tarv::toJuce (Tr::getAddressAdvice()), false);
-    if (running && ! isAnyPresent)
-        startTimer (1000);
-    else
-        stopTimer();
+    return isAnyPresent ? juce::String() : Tarv::toJuce (Tr::AddressAdvice::getInstance()->getText());
 }
 
 void NetMIDIHostList::timerCallback()
 {
-    if (isShowing())
+    if (findAdvice() != addressAdvice->getText())
         requestUpdate();
 }
 

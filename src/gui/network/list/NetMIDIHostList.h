@@ -75,7 +75,7 @@ private:
     void handleAsyncUpdate() override;
     void updateEntries();
     void coverTwins(); // hides further rows of a device that speaks several protocols
-    void updateAdvice();
+    juce::String findAdvice() const;
     void timerCallback() override;
     void layoutContent() override;
     void openHiddenDevices();
@@ -95,7 +95,7 @@ private:
     std::vector<Link> links;
     RowStack rows{ *this };
     std::unique_ptr<TarvLabel> emptyLabel;
-    std::unique_ptr<MultilineLabel> addressAdvice; // see Tr::getAddressAdvice
+    std::unique_ptr<MultilineLabel> addressAdvice; // see Tr::AddressAdvice
     // One of `links`, created for the first hidden device.
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr;
     SafePointer<SolidComponent> hiddenDevicesPage;

@@ -19,7 +19,7 @@ static BusMessage ask (const Bus& bus, const BusMessage& question)
 {
     BusMessage reply;
     const auto number = bus.send (question);
-    bus.workUntil ([&] { return reply != nullptr; }, std::chrono::milliseconds (100),
+    bus.workUntil ([&] { return reply != nullptr; }, std::chrono::milliseconds (500),
                    [&] (DBusMessage& message)
                    {
                        if (dbus_message_get_reply_serial (&message) == number)
@@ -30,19 +30,20 @@ static BusMessage ask (const Bus& bus, const BusMessage& question)
 
 // Whether NetworkManager is getting an address for this card, or pauses because none has come. If the user
 // has switched the card off there, it keeps its link. Without NetworkManager, an unused card has no link, so
-// this returns true.
+// this returns true. If no answer comes, the user may have switched the card off.
 static bool isInUse (const Bus& bus, const std::string& card)
 {
     const char* path = nullptr;
     const auto device = ask (bus, makeBusCall (manager, "/org/freedesktop/NetworkManager", manager,
                                                "GetDeviceByIpIface", { card.c_str() }));
-    if (device == nullptr
-        || ! dbus_message_get_args (device.get(), nullptr, DBUS_TYPE_OBJECT_PATH, &path, DBUS_TYPE_INVALID))
+    if (device == nullptr)
+        return bus.getSocket() < 0;
+    if (! dbus_message_get_args (device.get(), nullptr, DBUS_TYPE_OBJECT_PATH, &path, DBUS_TYPE_INVALID))
         return true;
     const auto reply = ask (bus, makeBusCall (manager, path, "org.freedesktop.DBus.Properties", "Get",
                                               { "org.freedesktop.NetworkManager.Device", "StateReason" }));
     if (reply == nullptr || ! dbus_message_has_signature (reply.get(), "v"))
-        return true;
+        return false;
 
     DBusMessageIter value, both, number;
     dbus_message_iter_init (reply.get(), &value);
@@ -77,7 +78,8 @@ bool isAddressMissing()
     for (const auto* entry = first; entry != nullptr; entry = entry->ifa_next)
         if ((entry->ifa_flags & needed) == needed)
         {
-            cards.insert (entry->ifa_name);
+            if (*entry->ifa_name == 'e') // "eth0", "enp3s0"; Wi-Fi is "wlan0" or "wlp3s0"
+                cards.insert (entry->ifa_name);
             hasAddress |= entry->ifa_addr != nullptr && isUseful (*entry->ifa_addr);
         }
     ::freeifaddrs (first);
