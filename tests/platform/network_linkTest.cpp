@@ -63,6 +63,7 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
         { "switched off by the user", { 30, 39 }, false },
         { "switched off, then plugged in again", { 30, 40 }, false },
         { "not to be used", { 10, 0 }, false },
+        { "connected, with IPv4 disabled", { 100, 0 }, false },
         { "NetworkManager doesn't answer", isSilent, false },
     };
     NetworkHosts hosts (1);

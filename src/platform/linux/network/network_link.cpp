@@ -53,8 +53,10 @@ static bool isInUse (const Bus& bus, const std::string& card)
     dbus_message_iter_get_basic (&number, &state);
     dbus_message_iter_next (&number);
     dbus_message_iter_get_basic (&number, &reason);
-    constexpr dbus_uint32_t disconnected = 30, none = 0; // the states above 30 lead to a connection
-    return state > disconnected || (state == disconnected && reason == none);
+    // The states above 30 lead to a connection. If a card is connected without an address, the user has
+    // disabled IPv4.
+    constexpr dbus_uint32_t disconnected = 30, connected = 100, none = 0;
+    return (state > disconnected && state != connected) || (state == disconnected && reason == none);
 }
 
 // Whether other computers can be found with this address. A link-local IPv6 address isn't published.
