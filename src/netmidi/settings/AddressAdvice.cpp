@@ -42,8 +42,7 @@ Tarv::BString AddressAdvice::getText() const
         return {};
     return "This computer has no IPv4 address, so it doesn't find other computers. If its cable leads "
            "directly to another computer, choose \"Link-Local\" under \"IPv4\" in the network settings of "
-           "both, "
-           "then pull out the cable for 10 seconds. With a router, \"Automatic\" is right.";
+           "both, then pull out the cable for 10 seconds. With a router, \"Automatic\" is right.";
 }
 
 } // namespace Tr
