@@ -113,6 +113,10 @@ public:
     bool setTarget (Device* device);
     bool assignAlias (const Tarv::BString& deviceName); // the device may be absent
 
+    // Call this when the device replaces another one. Takes over the configuration of that one, unless this
+    // device has its own.
+    void inheritConfig (const Device& former);
+
     // --- Deleting and storing it ----------------------------------------------------------------------
 
     // Destroys an alias, or a device whose state is `unplugged`, together with its aliases. Returns false for
@@ -121,6 +125,9 @@ public:
 
     // Writes the configuration as the user has set it. Returns false if that is the default.
     virtual bool saveConfig (Tarv::BXmlElement& element) const = 0;
+
+    // Whether the user or a project has chosen a configuration, even if it equals the default.
+    virtual bool hasConfig() const = 0;
 
     // Reads the user's configuration from the element. If the element has none, the default is set.
     //

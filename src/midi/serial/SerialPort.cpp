@@ -182,6 +182,12 @@ bool SerialPort::saveConfig (Tarv::BXmlElement& element) const
     return true;
 }
 
+bool SerialPort::hasConfig() const
+{
+    const auto all = getConfigs();
+    return all.ofUser || all.lent;
+}
+
 void SerialPort::loadConfig (const Tarv::BXmlElement& element, bool isLent)
 {
     std::optional<SerialConfig> stored{ std::in_place };

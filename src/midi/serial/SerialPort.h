@@ -46,6 +46,7 @@ public:
     SerialConfig getConfig() const;
 
     bool saveConfig (Tarv::BXmlElement& element) const override;
+    bool hasConfig() const override;
     void loadConfig (const Tarv::BXmlElement& element, bool isLent) override;
 
     // Only ports have listeners, not aliases. They are called in the order in which they were added.

@@ -45,6 +45,8 @@ private:
             return ! colour.isEmpty();
         }
 
+        bool hasConfig() const override { return ! colour.isEmpty(); }
+
         void loadConfig (const Tarv::BXmlElement& element, bool) override
         {
             colour = element.getAttribute ("Colour");

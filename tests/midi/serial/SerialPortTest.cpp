@@ -1,5 +1,6 @@
 #include "midi/serial/SerialPort.h"
 
+#include "foundation/BXmlElement.h"
 #include "midi/serial/SerialFixture.h"
 #include "platform/lock.h"
 #include "platform/serial.h"
@@ -105,6 +106,26 @@ TEST_F (SerialPortTest, everyByteGoesBothWays)
     alias.assignAlias (cable.name());
     EXPECT_EQ (alias.write (all.data(), static_cast<int> (all.size())), static_cast<int> (all.size()));
     EXPECT_EQ (cable.read (all.size()), all);
+}
+
+TEST_F (SerialPortTest, anAliasTakesItsSpeedOnlyToPortsWithoutOne)
+{
+    const auto config = [] (int speed) { return SerialConfig{ speed, 8, 0, 0, 512 }; };
+    Tarv::BXmlElement ofProject ("Config");
+    config (9600).write (ofProject);
+    port.setConfig (config (31250));
+    port.loadConfig (ofProject, true);
+    ports.port ("COM35").setConfig (config (19200)); // the default, but on purpose
+    config (38400).write (ofProject);
+    ports.port ("COM36").loadConfig (ofProject, true);
+
+    auto& alias = ports.alias ("Synth");
+    for (const auto& [name, speed] : { std::pair{ "COM34", 9600 }, { "COM35", 19200 }, { "COM36", 38400 } })
+    {
+        alias.assignAlias (cable.name());
+        alias.assignAlias (name);
+        EXPECT_EQ (alias.getConfig().baudRate, speed) << name;
+    }
 }
 
 TEST_F (SerialPortTest, whatIsReceivedMayCloseAndReopenThePort)
