@@ -472,6 +472,23 @@ TEST_F (SerialMIDI, projectsFindPortsThatTheUserHasNamed)
     EXPECT_EQ (cable.read (3), noteOn);
 }
 
+// "Drums" is a name for a serial port here, and the name of an instrument that is unplugged.
+TEST_F (SerialMIDI, noOtherInstrumentIsTakenForASerialPort)
+{
+    FakeFamily instruments;
+    manager.addFactory (&instruments);
+    instruments.plug (false, "Drums");
+    manager.refreshDeviceList();
+    ports.alias ("Drums").assignAlias ("COM33");
+    family.addPort (&ports.alias ("Drums"), "Pads", true);
+    ASSERT_TRUE (open ("Pads"));
+    alias ("Drums", false)->addRequester (&user);
+    instruments.unplug (false, "Drums");
+    manager.refreshDeviceList();
+    EXPECT_FALSE (send ("Drums", noteOn));
+    EXPECT_EQ (alias ("Drums", false)->getChoice(), "");
+}
+
 TEST_F (SerialMIDI, commandsAddAndRemovePorts)
 {
     second.unplug();
