@@ -165,7 +165,7 @@ Match match (const BString& text, const BString& name)
 
 } // namespace
 
-Device* DeviceManager::findDeviceFuzzy (const BString& text, bool onlyAliases)
+Device* DeviceManager::findDeviceFuzzy (const BString& text, bool onlyAliases, bool* isWhole)
 {
     ensureScanned();
     const auto wanted = nameOf (text.trim());
@@ -174,8 +174,14 @@ Device* DeviceManager::findDeviceFuzzy (const BString& text, bool onlyAliases)
     for (const auto& device : devices)
         if (device->state != State::destroyed && ! device->hasFlag (Device::hidden)
             && (device->isAlias() || ! onlyAliases))
-            found[match (wanted, device->name)].push_back (device.get());
+        {
+            // Users choose the names of aliases, so "Drums 2" means another one than "Drums".
+            const auto how = match (wanted, device->name);
+            found[device->isAlias() && how != whole ? none : how].push_back (device.get());
+        }
 
+    if (isWhole != nullptr)
+        *isWhole = ! found[whole].empty();
     if (! found[whole].empty())
         return found[whole].front();
     const auto& candidates = found[atStart].empty() ? found[inside] : found[atStart];

@@ -55,10 +55,11 @@ public:
     // Returns null if there is none. If both flags are false, nothing is found.
     Device* findDevice (const Tarv::BString& name, bool amongDevices, bool amongAliases);
 
-    // For names that users type. Finds the device with the name `text`, else the one whose name is the
-    // beginning of `text`, else the one whose name is a part of it. The system's name for a device works too.
-    // Returns null if several devices fit. Hidden ones aren't found.
-    Device* findDeviceFuzzy (const Tarv::BString& text, bool onlyAliases = false);
+    // For names that users type. Finds the device or alias with the name `text`, else the device whose name
+    // is the beginning of `text`, else the one whose name is a part of it. The system's name for a device
+    // works too. Returns null if several devices fit. Hidden ones aren't found. Sets `isWhole` to whether
+    // `text` is a whole name.
+    Device* findDeviceFuzzy (const Tarv::BString& text, bool onlyAliases = false, bool* isWhole = nullptr);
 
     // A new alias has no device. A new device is unplugged until it appears. Returns null for an empty name,
     // and if the device is hidden.
