@@ -81,6 +81,13 @@ void MidiDeviceFactory::restoreNumbers (bool isInput, const std::vector<PortNumb
         portsChanged();
 }
 
+void MidiDeviceFactory::forgetNumbers (const BString& portId)
+{
+    const Lock hold (lock);
+    for (auto& ofDirection : numbers)
+        ofDirection.forget (portId);
+}
+
 void MidiDeviceFactory::portsChanged()
 {
     isOutdated = true;

@@ -63,6 +63,7 @@ public:
     // See PortNumbers.
     std::vector<PortNumbers::Known> listSharedNames (bool isInput);
     void restoreNumbers (bool isInput, const std::vector<PortNumbers::Known>&);
+    void forgetNumbers (const Tarv::BString& portId);
 
     // Creates a closed port. Returns null if the family can't create one for this descriptor.
     virtual std::unique_ptr<MidiDeviceBase> createPort (const MidiDeviceDescriptor& descriptor) = 0;

@@ -127,6 +127,11 @@ bool PortNumbers::restore (const std::vector<Known>& stored)
     return known != before;
 }
 
+void PortNumbers::forget (const BString& portId)
+{
+    std::erase_if (known, [&] (const auto& each) { return std::get<1> (each.first).equals (portId, true); });
+}
+
 PortNumbers::Key PortNumbers::keyOf (const MidiDeviceDescriptor& port)
 {
     return { port.name.lowerCase(), port.portId.lowerCase(), port.interfaceId.lowerCase() };

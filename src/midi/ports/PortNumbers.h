@@ -34,6 +34,9 @@ public:
     std::vector<Known> listShared() const;
     bool restore (const std::vector<Known>&);
 
+    // Forgets the numbers of a port, so that it is numbered like one that was never seen.
+    void forget (const Tarv::BString& portId);
+
 private:
     using Key = std::tuple<Tarv::BString, Tarv::BString, Tarv::BString>; // name, port and interface
 

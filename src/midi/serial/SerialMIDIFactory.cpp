@@ -102,6 +102,12 @@ void SerialMIDIFactory::askForRefresh()
 
 // --- Which serial ports have MIDI ports ---------------------------------------------------------------
 
+std::vector<SerialMIDIFactory::Definition>::iterator SerialMIDIFactory::findDefinition (const Device* device)
+{
+    return std::find_if (definitions.begin(), definitions.end(),
+                         [&] (const Definition& each) { return each.device == device; });
+}
+
 bool SerialMIDIFactory::addPort (Device* device, const BString& midiName, bool isOfUser)
 {
     if (device == nullptr || device->isDestroyed())
@@ -110,8 +116,7 @@ bool SerialMIDIFactory::addPort (Device* device, const BString& midiName, bool i
     const auto deviceName = device->getName();
     {
         const Lock hold (definitionsLock);
-        const auto known = std::find_if (definitions.begin(), definitions.end(),
-                                         [&] (const Definition& each) { return each.device == device; });
+        const auto known = findDefinition (device);
         if (known == definitions.end())
         {
             definitions.push_back ({ device, midiName, isOfUser });
@@ -125,6 +130,7 @@ bool SerialMIDIFactory::addPort (Device* device, const BString& midiName, bool i
             known->midiName = midiName;
         }
     }
+    forgetNumbers (SerialMIDIPortDescriptor::makePortId (*device));
     device->setFlag (Device::usedForMIDI, true);
     askForRefresh();
     return true;
@@ -158,13 +164,45 @@ bool SerialMIDIFactory::removePort (Device* device)
                         { return each.device == device && ! each.device->hasFlag (Device::keepsMIDIPorts); });
 }
 
-Device* SerialMIDIFactory::findDevice (const BString& midiName) const
+Device* SerialMIDIFactory::findDevice (const BString& midiName)
 {
-    const Lock hold (definitionsLock);
-    const auto found =
-        std::find_if (definitions.begin(), definitions.end(),
-                      [&] (const Definition& each) { return each.midiName.equals (midiName, true); });
-    return found == definitions.end() ? nullptr : found->device;
+    const Lock hold (lock);
+    refreshDescriptors();
+    for (const auto* port : outputs)
+        if (port->displayName().equals (midiName, true))
+            return static_cast<const SerialMIDIPortDescriptor*> (port)->device;
+    return nullptr;
+}
+
+bool SerialMIDIFactory::movePort (const BString& midiName, Device& device)
+{
+    auto* const former = findDevice (midiName);
+    if (former == nullptr || former == &device)
+        return true;
+
+    bool hadPorts = false;
+    {
+        const Lock hold (definitionsLock);
+        const auto moved = findDefinition (former), own = findDefinition (&device);
+        hadPorts = own != definitions.end();
+        // Two adapters may have the same name. Then a number tells their MIDI ports apart.
+        if (moved == definitions.end() || (hadPorts && own->midiName.equals (midiName, true)))
+            return true;
+        if (! isAvailable (device.getState()))
+            return false;
+        if (! hadPorts && isAvailable (former->getState()))
+            return true;
+        moved->device = &device;
+        if (hadPorts)
+            own->device = former;
+    }
+    for (auto* each : { &device, former })
+        forgetNumbers (SerialMIDIPortDescriptor::makePortId (*each));
+    device.setFlag (Device::usedForMIDI, true);
+    former->setFlag (Device::usedForMIDI, hadPorts);
+    device.inheritConfig (*former);
+    askForRefresh();
+    return true;
 }
 
 void SerialMIDIFactory::removeAllPorts()
