@@ -100,6 +100,23 @@ void SerialMIDIFactory::askForRefresh()
         manager->scheduleRefresh (20);
 }
 
+// Calls the function for each serial MIDI port that the manager has, with its entry.
+template <typename Function>
+static void forEachPort (Function&& function)
+{
+    auto* const manager = MidiManager::getExisting();
+    if (manager == nullptr)
+        return;
+    for (const bool isInput : { false, true })
+        for (int i = 0; i < manager->countDevices (isInput); ++i)
+        {
+            auto* const entry = manager->getDevice (i, isInput);
+            const auto port = entry == nullptr ? nullptr : entry->getState()->port;
+            if (auto* connection = dynamic_cast<SerialMIDIConnection*> (port.get()))
+                function (*manager, *entry, *port, *connection);
+        }
+}
+
 // --- Which serial ports have MIDI ports ---------------------------------------------------------------
 
 std::vector<SerialMIDIFactory::Definition>::iterator SerialMIDIFactory::findDefinition (const Device* device)
@@ -190,12 +207,23 @@ bool SerialMIDIFactory::movePort (const BString& midiName, Device& device)
             return true;
         if (! isAvailable (device.getState()))
             return false;
-        if (! hadPorts && isAvailable (former->getState()))
+        // Two present adapters swap only names that the user has given. Ports of a project end with it.
+        if (isAvailable (former->getState()) && ! (hadPorts && own->isOfUser && moved->isOfUser))
             return true;
         moved->device = &device;
         if (hadPorts)
             own->device = former;
     }
+    // Notes that are held end at the adapter where they began.
+    forEachPort (
+        [&] (MidiManager& manager, const MidiManagerDev& entry, const MidiDeviceBase&,
+             const SerialMIDIConnection& connection)
+        {
+            const auto* line = connection.getSerialPort();
+            if (! entry.isInput() && line != nullptr
+                && (line == device.resolve() || line == former->resolve()))
+                manager.closeOutput (entry.index);
+        });
     for (auto* each : { &device, former })
         forgetNumbers (SerialMIDIPortDescriptor::makePortId (*each));
     device.setFlag (Device::usedForMIDI, true);
@@ -299,23 +327,6 @@ void SerialMIDIFactory::loadUserPorts (Tarv::ApplicationSettings& settings)
 }
 
 // --- Events of serial ports ---------------------------------------------------------------------------
-
-// Calls the function for each serial MIDI port that the manager has, with its entry.
-template <typename Function>
-static void forEachPort (Function&& function)
-{
-    auto* const manager = MidiManager::getExisting();
-    if (manager == nullptr)
-        return;
-    for (const bool isInput : { false, true })
-        for (int i = 0; i < manager->countDevices (isInput); ++i)
-        {
-            auto* const entry = manager->getDevice (i, isInput);
-            const auto port = entry == nullptr ? nullptr : entry->getState()->port;
-            if (auto* connection = dynamic_cast<SerialMIDIConnection*> (port.get()))
-                function (*manager, *entry, *port, *connection);
-        }
-}
 
 void SerialMIDIFactory::listChanged (DeviceManager&)
 {
