@@ -312,25 +312,59 @@ void Peers::setOwnName (const BString& name)
 
 // --- Names that users type ----------------------------------------------------------------------------
 
-PeerKey Peers::findByText (const BString& text) const
+std::vector<PeerKey> Peers::listAll() const
 {
     std::vector<PeerKey> all;
-    {
-        const Lock hold (lock);
-        for (const auto& [known, peer] : byText)
-            if (auto held = peer.lock())
-                all.push_back (PeerKey (std::move (held)));
-    }
-    return findByText (text, all);
+    const Lock hold (lock);
+    for (const auto& [text, peer] : byText)
+        if (auto held = peer.lock())
+            all.push_back (PeerKey (std::move (held)));
+    return all;
 }
 
-PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& among)
+PeerKey Peers::findByText (const BString& text) const
 {
+    return findByText (text, listAll());
+}
+
+PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& among) const
+{
+    if (auto meant = findByWholeName (text))
+        return meant;
+    if (text.trim().isEmpty() || Tarv::isAddress (text))
+        return {};
     std::vector<BString> names;
     for (const auto& key : among)
         names.push_back (key.uniqueName());
     const int index = Tarv::matchName (names, text);
-    return index < 0 ? PeerKey() : among[static_cast<size_t> (index)];
+    if (index < 0)
+        return {};
+
+    const auto& found = among[static_cast<size_t> (index)];
+    const auto all = listAll();
+    const Lock hold (lock);
+    const auto isFriendWithPart = [&] (const PeerKey& key) REQUIRES (lock)
+    {
+        return key.peer->wasConnected
+               && (key.uniqueName().indexOf (text, true) >= 0 || key.peer->name.indexOf (text, true) >= 0);
+    };
+    const bool mayMeanFriend = std::any_of (all.begin(), all.end(), isFriendWithPart);
+    return mayMeanFriend && ! found.peer->wasConnected ? PeerKey() : found;
+}
+
+// Older versions put spaces around some names.
+PeerKey Peers::findByWholeName (const BString& name) const
+{
+    const auto wanted = name.trim();
+    for (const auto& key : listAll())
+        if (key.uniqueName().trim().equals (wanted, true))
+            return key;
+    const Lock hold (lock);
+    const auto named = findNamed (wanted);
+    const bool isAnyMeant = ! named.empty() && ! wanted.equals (ownName, true);
+    return isAnyMeant && (named.size() == 1 || named[0]->wasConnected != named[1]->wasConnected)
+               ? PeerKey (named[0])
+               : PeerKey();
 }
 
 PeerKey Peers::findExpected (const BString& text) const

@@ -365,7 +365,7 @@ std::optional<NetMidiIdentity> NetMidiManagerImpl::findDirectoryIdentity (const 
 {
     std::vector<PeerKey> peers;
     visitRemoteIdentities ([&] (const NetMidiIdentity& peer) { peers.push_back (peer.peer); });
-    return directory.find (Peers::findByText (name, peers));
+    return directory.find (Peers::instance()->findByText (name, peers));
 }
 
 } // namespace Tr

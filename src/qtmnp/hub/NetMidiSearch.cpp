@@ -5,6 +5,7 @@
 #include "qtmnp/discovery/NetMidiDirectory.h"
 
 #include <algorithm>
+#include <set>
 
 namespace Tr
 {
@@ -55,18 +56,11 @@ PeerKey findServerToConnect (const NetMidiDirectory& directory, const BString& n
 std::optional<NetMidiIdentity> findToDisconnect (const std::vector<NetMidiIdentity>& known,
                                                  const BString& name)
 {
-    std::vector<PeerKey> keys;
+    std::set<PeerKey> peers;
     for (const auto& identity : known)
-        if (std::find (keys.begin(), keys.end(), identity.peer) == keys.end() && identity.peer)
-            keys.push_back (identity.peer);
-
-    auto peer = Peers::findByText (name, keys);
-    const auto renamed = std::find_if (keys.begin(), keys.end(),
-                                       [&] (const PeerKey& key)
-                                       { return Peers::instance()->getNewName (key).equals (name, true); });
-    if (! peer && renamed != keys.end())
-        peer = *renamed;
-
+        if (identity.peer)
+            peers.insert (identity.peer);
+    const auto peer = Peers::instance()->findByText (name, { peers.begin(), peers.end() });
     const auto meant = std::find_if (known.begin(), known.end(),
                                      // An address without a peer has only its name.
                                      [&] (const NetMidiIdentity& identity)

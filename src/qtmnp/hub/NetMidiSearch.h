@@ -18,7 +18,7 @@ class NetMidiDirectory;
 // name, the result is a peer that is expected by this name from now on.
 PeerKey findServerToConnect (const NetMidiDirectory&, const Tarv::BString& name);
 
-// Returns the one of `known` that the user wants to disconnect. For `name` see Tarv::matchName. An identity
+// Returns the one of `known` that the user wants to disconnect. For `name` see Peers::findByText. An identity
 // without a peer is only found by its complete name.
 std::optional<NetMidiIdentity> findToDisconnect (const std::vector<NetMidiIdentity>& known,
                                                  const Tarv::BString& name);

@@ -112,6 +112,15 @@ TEST_F (Discovery, findsTheDeviceThatACommandNames)
     const auto& other = tested.report (true, "Tablet", "10.0.0.3", "d");
     EXPECT_EQ (tested.findDeviceForCommand ("Tablet", "test"), nullptr);
     EXPECT_EQ (tested.findDeviceForCommand ("Tablet 2", "test").get(), &other);
+
+    // A friend that is absent has a new name. No stranger is meant by it, nor by no name at all.
+    Peers::instance()->remember (tablet);
+    Peers::instance()->setName (tablet, "Foyer");
+    FakeNetFamily callers (true);
+    callers.report (true, "Foyer East", "10.0.0.4", "e");
+    for (const char* text : { "Foyer", "Foy", "" })
+        EXPECT_EQ (callers.findDeviceForCommand (text), nullptr) << text;
+    EXPECT_NE (callers.findDeviceForCommand ("Foyer E"), nullptr);
 }
 
 // Some protocols have a default port, others have none.

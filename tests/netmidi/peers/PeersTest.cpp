@@ -420,6 +420,41 @@ TEST (Peers, areTheOneWithoutANumberFirst)
     EXPECT_EQ (peers.find ("Studio", "", at ("fd66::1")).uniqueName(), "Studio");
 }
 
+// The friends "Stage" and "Bar" are absent. "Bar" calls itself "Foyer" now.
+TEST (Peers, areFoundByWholeNamesBeforeParts)
+{
+    Peers peers;
+    peers.setOwnName ("Hub");
+    std::vector<PeerKey> here;
+    for (const auto* name : { "Stage", "Stage Left", "Bar", "Back", "Hub" })
+    {
+        here.push_back (peers.find (name, name, at ("10.0.0.1")));
+        peers.remember (here.back());
+    }
+    peers.setName (here[2], "Foyer");
+    for (const auto* name : { "Stage Mallory", "Foyer East", "Attic", "Backdoor", "Room 10.0.0.3" })
+        here.push_back (peers.find (name, name, at ("10.0.0.2")));
+    here.erase (here.begin() + 2);
+    here.erase (here.begin());
+
+    const struct
+    {
+        const char *typed, *meant;
+    } cases[] = {
+        { "stage", "Stage" }, { "left", "Stage Left" },
+        { "Foyer", "Bar" },   { "Foy", "" }, // The user may mean "Bar", and not the stranger "Foyer East".
+        { "back", "Back" },   { "Stage M", "Stage Mallory" },
+        { "tti", "Attic" },   { "Hub", "Hub 2" }, // a part, because this computer has the name
+        { "10.0.0.3", "" },   { "xyz", "" },
+        { "", "" },
+    };
+
+    for (const auto& [typed, meant] : cases)
+        EXPECT_EQ (peers.findByText (typed, here).uniqueName(), meant) << typed;
+    EXPECT_FALSE (peers.findByWholeName ("Hub"));
+    EXPECT_FALSE (peers.findByText ("", { here[0] }));
+}
+
 // Only a name is known, because the user has typed it or an older file contains it.
 TEST (Peers, giveATypedNameToTheFirstNewPeerThatHasIt)
 {

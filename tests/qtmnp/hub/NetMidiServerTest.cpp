@@ -246,8 +246,8 @@ TEST_F (IncomingPeers, areNotMixedUpWithOthersOfTheirName)
     EXPECT_EQ (out.played.next(), "Studio Virtual Out 80 3C 00");
 }
 
-// The user names an absent peer. A stranger with that name, or with a longer one, isn't accepted in its
-// place.
+// The user types the name of an absent peer, or a part of it. A stranger with that name, or with a longer
+// one, isn't accepted in its place.
 TEST_F (IncomingPeers, areNotLetInForAnother)
 {
     enter ("Studio").close();
@@ -256,7 +256,8 @@ TEST_F (IncomingPeers, areNotLetInForAnother)
     {
         auto stranger = knock (name, shown); // with an id of its own
         heard.events.takeUntil (std::string ("request ") + shown);
-        hub.connectOrAccept ("Studio");
+        for (const char* typed : { "Studio", "Stud" })
+            hub.connectOrAccept (typed);
         EXPECT_THAT (stranger.typesUpToNow(), testing::Not (Contains (QTMNP_MT_SessionEstablished)));
         EXPECT_TRUE (hub.connectOrAccept (shown));
         EXPECT_EQ (stranger.waitFor (QTMNP_MT_SessionEstablished).type, QTMNP_MT_SessionEstablished);
