@@ -352,19 +352,29 @@ PeerKey Peers::findByText (const BString& text, const std::vector<PeerKey>& amon
     return mayMeanFriend && ! found.peer->wasConnected ? PeerKey() : found;
 }
 
-// Older versions put spaces around some names.
 PeerKey Peers::findByWholeName (const BString& name) const
 {
     const auto wanted = name.trim();
-    for (const auto& key : listAll())
+    const bool isAddress = Tarv::isAddress (wanted);
+    const Places places{ Tarv::parseAddress (wanted) };
+    const Lock hold (lock);
+    const auto [first, end] = byText.equal_range (wanted);
+    for (auto known = first; known != end; ++known)
+        if (auto peer = known->second.lock();
+            peer != nullptr && (! isAddress || peer->wasConnected || peer->isOrWasAt (places)))
+            return PeerKey (std::move (peer));
+
+    // Older versions put spaces around some names.
+    for (const auto& key : remembered)
         if (key.uniqueName().trim().equals (wanted, true))
             return key;
-    const Lock hold (lock);
-    const auto named = findNamed (wanted);
-    const bool isAnyMeant = ! named.empty() && ! wanted.equals (ownName, true);
-    return isAnyMeant && (named.size() == 1 || named[0]->wasConnected != named[1]->wasConnected)
-               ? PeerKey (named[0])
-               : PeerKey();
+
+    const auto isNamed = [&] (const PeerKey& key) REQUIRES (lock)
+    { return key.peer->name.equals (wanted, true); };
+    const auto named = std::find_if (remembered.begin(), remembered.end(), isNamed);
+    const bool isMeant = named != remembered.end() && ! wanted.equals (ownName, true)
+                         && std::none_of (named + 1, remembered.end(), isNamed);
+    return isMeant ? *named : PeerKey();
 }
 
 PeerKey Peers::findExpected (const BString& text) const

@@ -36,8 +36,10 @@ static PeerKey findInOtherProtocols (const BString& name)
 PeerKey findServerToConnect (const NetMidiDirectory& directory, const BString& name)
 {
     const auto peers = directory.getRemoteIdentities();
+    const auto known = Peers::instance()->findByWholeName (name);
     for (const auto& peer : peers)
-        if (peer.peer.uniqueName().trim().equals (name, true))
+        if (known ? peer.peer == known
+                  : ! Tarv::isAddress (name) && peer.peer.uniqueName().trim().equals (name, true))
             return peer.peer;
     if (const auto place = Tarv::parseAddress (name); place.hasAddress())
     {

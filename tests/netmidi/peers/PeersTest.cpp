@@ -426,14 +426,17 @@ TEST (Peers, areFoundByWholeNamesBeforeParts)
     Peers peers;
     peers.setOwnName ("Hub");
     std::vector<PeerKey> here;
+    const auto beforeBack = peers.find (" Back", "", at ("10.0.0.2"));
     for (const auto* name : { "Stage", "Stage Left", "Bar", "Back", "Hub" })
     {
         here.push_back (peers.find (name, name, at ("10.0.0.1")));
         peers.remember (here.back());
     }
     peers.setName (here[2], "Foyer");
-    for (const auto* name : { "Stage Mallory", "Foyer East", "Attic", "Backdoor", "Room 10.0.0.3" })
+    for (const auto* name : { "Stage Mallory", "Foyer East", "Attic", "Backdoor", "Room 10.0.0.3", "10-0-0-3",
+                              " Stage", " Hub", "10.0.0.4" })
         here.push_back (peers.find (name, name, at ("10.0.0.2")));
+    here.push_back (beforeBack);
     here.erase (here.begin() + 2);
     here.erase (here.begin());
 
@@ -445,8 +448,8 @@ TEST (Peers, areFoundByWholeNamesBeforeParts)
         { "Foyer", "Bar" },   { "Foy", "" }, // The user may mean "Bar", and not the stranger "Foyer East".
         { "back", "Back" },   { "Stage M", "Stage Mallory" },
         { "tti", "Attic" },   { "Hub", "Hub 2" }, // a part, because this computer has the name
-        { "10.0.0.3", "" },   { "xyz", "" },
-        { "", "" },
+        { "10.0.0.3", "" },   { "10.0.0.4", "" }, // The stranger with this name is at another address.
+        { "xyz", "" },        { "", "" },
     };
 
     for (const auto& [typed, meant] : cases)
