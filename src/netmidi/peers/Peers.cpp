@@ -279,7 +279,9 @@ bool Peers::isTaken (const BString& text) const
 BString Peers::makeText (const BString& name) const
 {
     auto text = name;
-    for (int number = 2; isTaken (text) || text.equals (ownName, true); ++number)
+    // Commands ignore the blanks around a name.
+    for (int number = 2; isTaken (text) || isTaken (text.trim()) || text.trim().equals (ownName, true);
+         ++number)
         text = name + BString::format (" %d", number);
     return text;
 }

@@ -447,9 +447,10 @@ TEST (Peers, areFoundByWholeNamesBeforeParts)
         { "stage", "Stage" }, { "left", "Stage Left" },
         { "Foyer", "Bar" },   { "Foy", "" }, // The user may mean "Bar", and not the stranger "Foyer East".
         { "back", "Back" },   { "Stage M", "Stage Mallory" },
-        { "tti", "Attic" },   { "Hub", "Hub 2" }, // a part, because this computer has the name
-        { "10.0.0.3", "" },   { "10.0.0.4", "" }, // The stranger with this name is at another address.
-        { "xyz", "" },        { "", "" },
+        { "tti", "Attic" },   { "Hub", "Hub 2" },        // a part, because this computer has the name
+        { "10.0.0.3", "" },   { "10.0.0.4", "" },        // The stranger with this name is at another address.
+        { "xyz", "" },        { "Stage 2", " Stage 2" }, // -list shows it without the blank
+        { "", "" },
     };
 
     for (const auto& [typed, meant] : cases)
