@@ -12,7 +12,8 @@ namespace Tr
 
 using Tarv::BString;
 
-std::atomic<BString (*) (const BString&)> findDeviceByName{ [] (const BString&) { return BString(); } };
+std::atomic<BString (*) (const BString&, bool)> findDeviceByName{ [] (const BString&, bool)
+                                                                  { return BString(); } };
 
 namespace
 {
@@ -29,12 +30,12 @@ BString suffixOf (int direction)
 }
 
 // Returns the port of the device "Stage" for "Stage" and "To Stage".
-BString findPortOfDevice (const BString& name, int direction)
+BString findPortOfDevice (const BString& name, int direction, bool orStranger = false)
 {
     const auto prefix = prefixOf (direction);
-    auto device = findDeviceByName.load() (name);
+    auto device = findDeviceByName.load() (name, orStranger);
     if (device.isEmpty() && name.startsWith (prefix.c_str(), true))
-        device = findDeviceByName.load() (name.substring (prefix.length()));
+        device = findDeviceByName.load() (name.substring (prefix.length()), orStranger);
     return device.isEmpty() ? device : prefix + device;
 }
 
@@ -113,7 +114,10 @@ BString findWholePortName (const BString& typed, int direction)
             return alias->getName();
     if (UserPorts::read().contains (text))
         return text + suffixOf (direction);
-    return isAbsentInstrument (text, isInput ? MIDIAlias::output : MIDIAlias::input) ? text : BString();
+    if (isAbsentInstrument (text, isInput ? MIDIAlias::output : MIDIAlias::input))
+        return text;
+    // Strangers choose their own names, so they come last.
+    return findPortOfDevice (text, direction, true);
 }
 
 MIDIAlias* findPortByTypedName (const BString& typed, int direction)

@@ -14,6 +14,7 @@ class MIDIAlias;
 // - the ports of the device with this name or with this virtual port, present or absent: "Stage" means "To
 //   Stage", never "Stage Virtual Out", which leads to programs on this computer
 // - the user's virtual port with this name
+// - the ports of a computer that is listed by this name, but was never connected
 // - the only port of which the text is a part
 
 // Returns the whole name of the port that has the typed name. An empty text if the name is unknown or only a
@@ -34,9 +35,10 @@ struct TypedPorts
 
 TypedPorts findPortsByTypedName (const Tarv::BString& typed);
 
-// Returns the name of the device that has this name, or whose virtual port has it, whether the device is
-// present or not. Its ports are called "From NAME" and "To NAME". An empty text if there is none.
-// Thread-safe. Set this before the first command.
-extern std::atomic<Tarv::BString (*) (const Tarv::BString& name)> findDeviceByName;
+// Returns the name of the friend that has this name, or whose virtual port has it, whether the friend is
+// present or not. With `orStranger`, other devices that are present also count. The ports of a device are
+// called "From NAME" and "To NAME". An empty text if there is none. Thread-safe. Set this before the first
+// command.
+extern std::atomic<Tarv::BString (*) (const Tarv::BString& name, bool orStranger)> findDeviceByName;
 
 } // namespace Tr

@@ -404,7 +404,7 @@ std::vector<BString> PeerPortKeeper::getPortNames() const
     return { portNames.begin(), portNames.end() };
 }
 
-BString PeerPortKeeper::findDeviceByName (const BString& name)
+BString PeerPortKeeper::findDeviceByName (const BString& name, bool orStranger)
 {
     const auto* peers = Peers::instance();
     if (const auto peer = peers->findExpected (name))
@@ -420,7 +420,7 @@ BString PeerPortKeeper::findDeviceByName (const BString& name)
         if (const auto own = Tarv::cutUtf8 (peer.uniqueName(), longestPeerPortName).trim();
             PeerPort::naming.load() (own).equals (name, true))
             return peer.uniqueName();
-    return {};
+    return orStranger ? peers->findByWholeName (name).uniqueName() : BString();
 }
 
 void PeerPortKeeper::removePort (Port& port)

@@ -260,7 +260,8 @@ TEST_F (M2NetDirectHostProviderTest, letsNoAbsentPortKeepTheVirtualPortOfItsGues
 // "Hub 20" begins with the same text. "Stage" is a friend that is off, and has a virtual port, too.
 TEST_F (M2NetDirectHostProviderTest, waitsForThePortsThatTypedNamesMean)
 {
-    findDeviceByName = [] (const Tarv::BString& name) { return Tarv::BString (name == "Stage" ? name : ""); };
+    findDeviceByName = [] (const Tarv::BString& name, bool)
+    { return Tarv::BString (name == "Stage" ? name : ""); };
     delete &provider;
     auto& later = *M2NetDirectHostProvider::getInstance();
     RunningMaster::execute ({ "-netmidi2ExposeDirectHost", "Hub 2", "-netmidi2ExposeDirectHost", "Stage" });
@@ -274,7 +275,7 @@ TEST_F (M2NetDirectHostProviderTest, waitsForThePortsThatTypedNamesMean)
     for (const auto* port : { "From Stage", "To Stage" })
         plug (port[0] == 'F', port);
     expectHosts ({ "Studio", "Studio:Stage" });
-    findDeviceByName = [] (const Tarv::BString&) { return Tarv::BString(); };
+    findDeviceByName = [] (const Tarv::BString&, bool) { return Tarv::BString(); };
 }
 
 } // namespace
