@@ -33,6 +33,11 @@ class WindowManager
 public:
     WindowManager();
 
+    // Suspends the window manager until goOn().
+    void freeze() { program.freeze(); }
+
+    void goOn() { program.goOn(); }
+
 private:
     LaunchedProgram program;
 };

@@ -8,7 +8,6 @@
 #include "support/GuiTest.h"
 
 #include <gmock/gmock.h>
-#include <map>
 
 using support::runUntil;
 using support::SmallWindow;
@@ -34,6 +33,22 @@ protected:
         juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
         EXPECT_TRUE (isThere()) << when << ": " << support::boundsOnScreen (window).toString();
         EXPECT_EQ (window.getBounds(), place) << when;
+    }
+
+    static void storePlace (juce::Rectangle<int> place)
+    {
+        auto& settings = support::windowSettings();
+        settings.setInt ("MainLeft", place.getX());
+        settings.setInt ("MainTop", place.getY());
+        settings.setInt ("MainWidth", place.getWidth());
+        settings.setInt ("MainHeight", place.getHeight());
+    }
+
+    static juce::Rectangle<int> storedPlace()
+    {
+        auto& settings = support::windowSettings();
+        return { settings.getInt ("MainLeft", 0), settings.getInt ("MainTop", 0),
+                 settings.getInt ("MainWidth", 0), settings.getInt ("MainHeight", 0) };
     }
 
     inline static std::unique_ptr<support::WindowManager> manager;
@@ -75,21 +90,27 @@ TEST_F (MainWindowInAFrame, keepsItsPlaceThroughFiveStarts)
         EXPECT_FALSE (willStartHidden());
     }
 
-    auto& settings = support::windowSettings();
-    EXPECT_EQ (juce::Rectangle<int> (settings.getInt ("MainLeft", 0), settings.getInt ("MainTop", 0),
-                                     settings.getInt ("MainWidth", 0), settings.getInt ("MainHeight", 0)),
-               place);
+    EXPECT_EQ (storedPlace(), place);
+}
+
+// As at login, when the desktop is still starting.
+TEST_F (MainWindowInAFrame, keepsItsPlaceIfTheWindowManagerIsSlow)
+{
+    const juce::Rectangle<int> place (321, 234, 456, 345);
+    storePlace (place);
+    manager->freeze();
+    SmallWindow window (calls);
+    window.startUp();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
+    manager->goOn();
+    expectPlace (window, place, "started");
+    EXPECT_EQ (storedPlace(), place);
 }
 
 // The settings come from a larger monitor.
 TEST_F (MainWindowInAFrame, hasItsTitleBarOnTheScreen)
 {
-    auto& settings = support::windowSettings();
-    for (const auto& [key, value] : std::map<const char*, int>{ { "MainLeft", 100 },
-                                                                { "MainTop", 0 },
-                                                                { "MainWidth", 3000 },
-                                                                { "MainHeight", 2000 } })
-        settings.setInt (key, value);
+    storePlace ({ 100, 0, 3000, 2000 });
     SmallWindow window (calls);
     window.startUp();
     const auto isWithinReach = [&]
@@ -105,7 +126,7 @@ TEST_F (MainWindowInAFrame, hasItsTitleBarOnTheScreen)
     juce::MessageManager::getInstance()->runDispatchLoopUntil (600);
     EXPECT_TRUE (isWithinReach()) << support::boundsOnScreen (window).toString();
     for (const auto* key : { "MainLeft", "MainTop", "MainWidth", "MainHeight" })
-        settings.remove (key);
+        support::windowSettings().remove (key);
 }
 
 TEST_F (MainWindowInAFrame, showsItsWholeContentAtEachZoom)
