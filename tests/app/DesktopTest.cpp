@@ -209,7 +209,7 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
     // If GNOME's settings are installed and arrive within 0.2 s, they tell JUCE another scale. So they are
     // hidden.
     ASSERT_NO_FATAL_FAILURE (start ({ "env", "XDG_DATA_DIRS=/" }));
-    // Empty at first, because the window manager may still move the window.
+    // Empty during the first two changes, because the window may still be moving to its place.
     std::optional<platform::WindowArea> corner;
     const platform::Desktop desktop;
 
@@ -247,7 +247,8 @@ TEST_F (OnTheDesktop, isAsLargeAsOtherProgramsFromTheStartAndAfterwards)
             return isRight();
         };
         EXPECT_TRUE (waitFor (staysRight)) << percent << ' ' << platform::areaOfWindow (window).width;
-        corner = platform::areaOfWindow (window);
+        if (percent != changes[0].percent)
+            corner = platform::areaOfWindow (window);
     }
 }
 

@@ -101,6 +101,8 @@ protected:
         hub.disconnectByName ("Studio", {});
         EXPECT_TRUE (waitFor ([&] { return ! virtualPorts.hasPortName ("Studio"); }));
         EXPECT_TRUE (waitFor ([&] { return client() == nullptr || ! client()->isBusy(); }));
+        // Until its ports are closed, the peer counts as connected, and isn't called.
+        EXPECT_TRUE (waitFor ([&] { return ! hub.isDeviceActive (findOrExpectPeer ("Studio")); }));
         heard.events.take();
         recorder.ends.take();
     }
