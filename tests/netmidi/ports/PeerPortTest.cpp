@@ -398,8 +398,12 @@ TEST_F (PeerPorts, areThereBeforeTheirPeers)
 
     startAnew();
     ASSERT_TRUE (hasPorts (2)) << "while the program still starts";
-    EXPECT_EQ (PeerPortKeeper::findDeviceByName (first), names[0]);
-    EXPECT_EQ (PeerPortKeeper::findDeviceByName (second), names[1]);
+    const auto areKnown = [&]
+    {
+        return PeerPortKeeper::findDeviceByName (first) == names[0]
+               && PeerPortKeeper::findDeviceByName (second) == names[1];
+    };
+    EXPECT_TRUE (waitFor (areKnown));
     master.setPhase (KsMasterBase::running);
     waitForRemovedPorts();
     const auto before = ports();
