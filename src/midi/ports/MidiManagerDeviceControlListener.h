@@ -20,7 +20,7 @@ public:
 
     virtual void portClosed (int /*index*/, bool /*isInput*/) {}
 
-    virtual void portStateChanged (int /*index*/, bool /*isInput*/) {} // Not used yet.
+    virtual void portStateChanged (int /*index*/, bool /*isInput*/) {}
 
     // `portLog` gets a line for the log, `portAlert` a text for the user. The index of an alert is -1 if it
     // concerns no port.
