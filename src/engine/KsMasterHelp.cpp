@@ -28,13 +28,11 @@ struct HelpRow
     size_t group = 0, beginning = 0;
 };
 
-// The groups of docs/commands.md, below the commands that a user needs most.
+// The groups of docs/commands.md, and then the commands that a user needs most, because a terminal shows only
+// the end of a long text.
 std::vector<HelpGroup> makeGroups()
 {
     return {
-        { "Every day",
-          { "-list ", "-netConnect ", "-netConnectOrAccept ", "-netDisconnect ", "-netName ", "-addRoute ",
-            "-delRoute ", "-autoStart ", "-close ", "-help " } },
         { "The hub", { "-verbose ", "-noAutoStart ", "-openProject ", "-closeProject ", "-settings " } },
         { "Ports and routes", { "-" } }, // and what fits nowhere else
         { "Other computers with this program", { "-net" } },
@@ -42,6 +40,9 @@ std::vector<HelpGroup> makeGroups()
         { "RTP-MIDI", { "-rtp" } },
         { "Mixers", { "-ah" } },
         { "MIDI 2.0 devices", { "-midi2" } },
+        { "Every day",
+          { "-list ", "-netConnect ", "-netConnectOrAccept ", "-netDisconnect ", "-netName ", "-addRoute ",
+            "-delRoute ", "-autoStart ", "-close ", "-help " } },
     };
 }
 
@@ -98,7 +99,7 @@ BString KsMaster::getHelp()
                 text +=
                     BString::format ("%-*s  %s\n", widths[group], row.command.c_str(), row.purpose.c_str());
     }
-    return text;
+    return text + "\nThe running program is called the hub.\n";
 }
 
 } // namespace Tr

@@ -404,7 +404,9 @@ static std::map<std::string, Lines> linesOfWords (std::istream& text, const std:
 TEST (Hub, tellsTheWordsOfTheDocumentationAndStartsNothing)
 {
     const auto repository = std::filesystem::path (program).parent_path() / "../..";
-    std::istringstream help (secondStart ({ "-help" }));
+    const auto text = secondStart ({ "-help" });
+    EXPECT_GT (text.find ("Every day:"), text.find ("MIDI 2.0 devices:")) << "a terminal shows only the end";
+    std::istringstream help (text);
     std::ifstream page (repository / "docs/commands.md"), readme (repository / "README.md");
     auto groups = linesOfWords (help, std::regex ("(\\w.*):"));
     const auto everyDay = groups["Every day"];
