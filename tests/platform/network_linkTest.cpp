@@ -63,7 +63,7 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
         { "switched off by the user", { 30, 39 }, false },
         { "switched off, then plugged in again", { 30, 40 }, false },
         { "not to be used", { 10, 0 }, false },
-        { "connected, with IPv4 disabled", { 100, 0 }, false },
+        { "connected, with a link-local IPv6 address", { 100, 0 }, true },
         { "NetworkManager doesn't answer", isSilent, false },
     };
     NetworkHosts hosts (1);
@@ -88,7 +88,11 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
         device = state;
         EXPECT_EQ (platform::isAddressMissing(), isMissing) << what;
     }
+    ASSERT_EQ (std::system ("ip -6 address flush dev eth0"), 0);
+    device = DeviceState{ 100, 0 };
+    EXPECT_FALSE (platform::isAddressMissing()); // the user has disabled IPv4 and IPv6
     device = DeviceState{};
+    EXPECT_TRUE (platform::isAddressMissing());
     hosts.pullCable (0);
     EXPECT_FALSE (platform::isAddressMissing());
 
