@@ -238,13 +238,13 @@ TEST_F (DeviceList, showsWhatIsLeftOfADeviceOnceItsRowHasGone)
     EXPECT_TRUE (runUntil ([&] { return otherSource->find ("b")->isShowing(); }));
 }
 
-TEST_F (DeviceList, saysThatThisComputerHasNoAddress)
+TEST_F (DeviceList, saysWhyAllDevicesMayBeAbsent)
 {
     auto& advice = *Tr::AddressAdvice::getInstance();
-    const auto isSaid = [&]
+    const auto isSaid = [&] (const char* reason = "no IPv4 address")
     {
         const auto* text = support::find<MultilineLabel> (*list, [] (auto&) { return true; });
-        return text != nullptr && text->isVisible() && text->getText().contains ("no IPv4 address");
+        return text != nullptr && text->isVisible() && text->getText().contains (reason);
     };
     for (auto* row : { source->find ("b"), source->find ("C"), source->find ("Stage.Left") })
         row->away = true;
@@ -267,7 +267,10 @@ TEST_F (DeviceList, saysThatThisComputerHasNoAddress)
     EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (true); }));
     source->find ("C")->away = true;
     EXPECT_TRUE (runUntil ([&] { return isSaidAfter (true); }));
-    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false); }));
+    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false) && isSaid ("Wi-Fi of a venue"); }));
+    support::keepPictures (*box, "venue");
+    source->find ("C")->away = false;
+    EXPECT_TRUE (runUntil ([&] { return ! isSaid ("Wi-Fi of a venue"); }));
 }
 
 TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
