@@ -238,7 +238,7 @@ TEST_F (DeviceList, showsWhatIsLeftOfADeviceOnceItsRowHasGone)
     EXPECT_TRUE (runUntil ([&] { return otherSource->find ("b")->isShowing(); }));
 }
 
-TEST_F (DeviceList, saysWhyAllDevicesMayBeAbsent)
+TEST_F (DeviceList, saysWhyDevicesMayBeAbsent)
 {
     auto& advice = *Tr::AddressAdvice::getInstance();
     const auto isSaid = [&] (const char* reason = "no IPv4 address")
@@ -263,14 +263,11 @@ TEST_F (DeviceList, saysWhyAllDevicesMayBeAbsent)
     EXPECT_TRUE (runUntil ([&] { return isSaidAfter (true); }));
     support::keepPictures (*box, "no-address");
 
-    source->find ("C")->away = false;
-    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (true); }));
-    source->find ("C")->away = true;
-    EXPECT_TRUE (runUntil ([&] { return isSaidAfter (true); }));
     EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false) && isSaid ("Wi-Fi of a venue"); }));
     support::keepPictures (*box, "venue");
-    source->find ("C")->away = false;
+    source->find ("C")->away = false; // found over Wi-Fi
     EXPECT_TRUE (runUntil ([&] { return ! isSaid ("Wi-Fi of a venue"); }));
+    EXPECT_TRUE (runUntil ([&] { return isSaidAfter (true); }));
 }
 
 TEST_F (DeviceList, keepsThePlaceOfADeviceThatGoes)
