@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <dbus/dbus.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <tuple>
 
 using support::NetworkHosts;
@@ -102,4 +103,25 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
                             "timeout 10 sh -c 'until ip link show wlan0 | grep -q \"state UP\"; do :; done'"),
                0);
     EXPECT_FALSE (platform::isAddressMissing());
+}
+
+TEST (IsAddressMissing, notIfABridgeHasTheAddress)
+{
+    NetworkHosts hosts (1);
+    hosts.removeAddress (0, NetworkHosts::address (0) + "/24");
+    hosts.removeAddress (0, NetworkHosts::address6 (0) + "/64");
+    const auto computer = hosts.start (
+        0,
+        []
+        {
+            ::setenv ("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nonexistent", 1);
+            // The files about cards are those of the network in which the folder was mounted.
+            EXPECT_EQ (::unshare (CLONE_NEWNS), 0);
+            EXPECT_EQ (std::system ("mount --make-rprivate / && mount -t sysfs sysfs /sys"), 0);
+            EXPECT_TRUE (platform::isAddressMissing());
+            EXPECT_EQ (std::system ("ip link add br0 type bridge && ip link set eth0 master br0"), 0);
+            EXPECT_FALSE (platform::isAddressMissing());
+            return 0;
+        });
+    EXPECT_EQ (computer->finish(), 0) << computer->output();
 }
