@@ -75,15 +75,16 @@ void JUCEOEMApplication::startHub()
     Tarv::BStringList words;
     for (const auto& word : getCommandLineParameterArray())
         words.list.add (Tarv::fromJuce (word));
-    const Terminal terminal; // shows errors in the commands where these were typed
-    hub = std::make_unique<HubProgram> (words, programAsTyped, nullptr,
-                                        [this] { mainWindow->setShown (true); });
+    // Set this first, because the answers to some commands depend on whether there is a window.
     Tr::KsMaster::getInstance()->askUser =
         [] (const Tarv::BString& question, const std::function<void (bool)>& answered)
     {
         DialogBoxW::confirmAsync (Tarv::toJuce (question),
                                   [answered] (bool isConfirmed, const auto&) { answered (isConfirmed); });
     };
+    const Terminal terminal; // shows errors in the commands where these were typed
+    hub = std::make_unique<HubProgram> (words, programAsTyped, nullptr,
+                                        [this] { mainWindow->setShown (true); });
 }
 
 void JUCEOEMApplication::shutdown()

@@ -70,6 +70,9 @@ void setThreadName (const char* name);
 // From now on, no signal interrupts the calling thread, except for those of faults.
 void blockSignals();
 
+// Whether this program was started over SSH. Its window may then be on another computer.
+bool isStartedOverSsh();
+
 // Returns the path of the entry that starts a program with the desktop. The entry may not exist.
 std::string startupEntryPath (const std::string& name, bool allUsers);
 

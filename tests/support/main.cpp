@@ -61,6 +61,7 @@ public:
         setenv ("TMPDIR", folder.c_str(), 1);
         unsetenv ("XDG_CONFIG_HOME");
         unsetenv ("DISPLAY"); // otherwise the program would open its window there
+        unsetenv ("SSH_CONNECTION");
         setenv ("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + folder + "/no-bus").c_str(), 1);
         setenv ("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + folder + "/no-bus").c_str(), 1);
         setenv ("JACK_DEFAULT_SERVER", ("none" + std::to_string (getpid())).c_str(), 1);

@@ -311,6 +311,11 @@ std::string updateSystemName()
     return "Linux";
 }
 
+bool isStartedOverSsh()
+{
+    return std::getenv ("SSH_CONNECTION") != nullptr;
+}
+
 std::string localeName()
 {
     for (const char* variable : { "LC_ALL", "LC_CTYPE", "LANG" })
