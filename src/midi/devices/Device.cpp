@@ -202,7 +202,10 @@ bool Device::waitFor (Mode reason)
 
 bool Device::serve (Lock& hold)
 {
-    isServed = (requestedMode() & waitAfterFailure) != 0;
+    // Only a thread of the device itself needs a value in advance, because it may not wait for the attempt.
+    // Another thread may have yet to read the result of its own attempt.
+    if (isOwnThread())
+        isServed = (requestedMode() & waitAfterFailure) != 0;
     takeTurn (hold, &Device::openNow);
     return isServed;
 }

@@ -441,3 +441,23 @@ TEST_F (Devices, scansLookUpsAndRequestsRunSideBySide)
     third.join();
     EXPECT_EQ (state (device ("X")), "closed");
 }
+
+// As when an instrument is plugged in that plays and listens.
+TEST_F (Devices, twoThreadsOpenBothDirections)
+{
+    plug ({ "X" });
+    auto& both = device ("X");
+    const auto use = [&] (uint32_t direction)
+    {
+        int refused = 0;
+        for (int i = 0; i < 3000; ++i)
+        {
+            Device::Requester user;
+            refused += both.addRequester (&user, direction) ? 0 : 1;
+        }
+        EXPECT_EQ (refused, 0);
+    };
+    std::thread second (use, Device::input);
+    use (Device::output);
+    second.join();
+}
