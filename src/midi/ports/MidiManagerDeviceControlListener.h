@@ -22,6 +22,9 @@ public:
 
     virtual void portStateChanged (int /*index*/, bool /*isInput*/) {}
 
+    // Called 2 s after each failed attempt to open a port, unless the port has opened meanwhile.
+    virtual void portStaysClosed (int /*index*/, bool /*isInput*/) {}
+
     // `portLog` gets a line for the log, `portAlert` a text for the user. The index of an alert is -1 if it
     // concerns no port.
     virtual void portLog (int /*index*/, bool /*isInput*/, const Tarv::BString& /*text*/) {}

@@ -53,6 +53,7 @@ void MidiManager::startNotifyTimer (bool isInput)
 void MidiManager::notifyPendingPorts()
 {
     std::vector<std::pair<MidiManagerDev*, BString>> texts;
+    std::vector<MidiManagerDev*> closed;
     {
         const MidiLock hold;
         notifyTimerStarted = false;
@@ -62,8 +63,11 @@ void MidiManager::notifyPendingPorts()
             for (auto& entry : entries->owned)
             {
                 const auto port = entry->getState()->port;
-                if (entry->alerted || entry->quiet || entry->pendingText.isEmpty() || ! entry->isRequested()
-                    || (port != nullptr && (port->isOpen() || port->isOpening())))
+                if (! entry->isRequested() || (port != nullptr && (port->isOpen() || port->isOpening())))
+                    continue;
+                if (entry->pendingNotified)
+                    closed.push_back (entry.get());
+                if (entry->alerted || entry->quiet || entry->pendingText.isEmpty())
                     continue;
                 entry->alerted = true;
                 texts.emplace_back (entry.get(), entry->pendingText);
@@ -71,6 +75,9 @@ void MidiManager::notifyPendingPorts()
     }
     for (const auto& [entry, text] : texts)
         showText (*entry, text);
+    for (const auto* entry : closed)
+        controlListeners.callNewestFirst ([&] (ControlListener& listener)
+                                          { listener.portStaysClosed (entry->index, entry->isInput()); });
 }
 
 void MidiManager::showText (const MidiManagerDev& entry, const BString& text)
