@@ -63,6 +63,8 @@ void BContentPanel::restorePlace()
         preferredWidth = getWidth();
         preferredHeight = getHeight();
     }
+    if (window.isVisible()) // the user has imported settings
+        window.fitToMonitor();
 }
 
 void BContentPanel::projectLoaded (const Tarv::BString&)

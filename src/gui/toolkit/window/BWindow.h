@@ -35,6 +35,10 @@ public:
     // Shows the window in the middle of the main monitor, and limits its size to that. Thread-safe.
     void requestShowCentred();
 
+    // Call this after the visible window was moved to a place from the settings, because that may come from a
+    // larger monitor.
+    void fitToMonitor() { place.appeared(); }
+
     void bringToFront();
 
     // Shows the window in front of all others. If the user works in another program, the keyboard focus stays
