@@ -71,6 +71,7 @@ private:
     bool isOwn (const juce::MouseEvent& event) const;
     void setLook (bool isOverNow, bool isDownNow);
     void placed();
+    bool isOnlyScrolled();
     void click();
     void passKeyboardOn();
 
@@ -97,6 +98,7 @@ private:
     bool active = true;
     bool over = false, down = false;
     int ringOutside = 0;
+    juce::Point<int> placeInPanel; // of properties
     double placeTime = 0; // when the component appeared in its place, in ms; moves by the user don't count
     juce::String shownText;
 };

@@ -100,6 +100,48 @@ protected:
 
 } // namespace
 
+// JUCE scrolls a page of properties itself: by the wheel while the mouse is over a title, and for a while
+// after a quick swipe.
+TEST_F (ClicksInAWindow, countAtOnceAfterAPageWasScrolled)
+{
+    struct Property : juce::PropertyComponent
+    {
+        Property() : juce::PropertyComponent ("Property", 100) { addAndMakeVisible (button); }
+
+        void resized() override { button.setBounds (0, 0, 100, 30); }
+
+        void refresh() override {}
+
+        TarvButton button{ "Property" };
+    };
+
+    juce::Array<juce::PropertyComponent*> properties;
+    for (int i = 0; i < 9; ++i)
+        properties.add (new Property);
+    auto& button = static_cast<Property*> (properties[2])->button;
+    int clicks = 0;
+    button.onClick = [&] { ++clicks; };
+    juce::PropertyPanel panel;
+    panel.addProperties (properties);
+    window.addAndMakeVisible (panel);
+    panel.setBounds (window.getLocalBounds());
+    start = juce::Time::currentTimeMillis();
+    clickAt (other, 700); // the page has been visible for a while
+
+    panel.getViewport().setViewPosition (0, 150);
+    start = juce::Time::currentTimeMillis();
+    clickAt (button, 100);
+    EXPECT_EQ (clicks, 1);
+
+    // But the user can't have meant a button that has just taken the place of another one.
+    properties[1]->setPreferredHeight (140);
+    panel.refreshAll();
+    panel.setSize (panel.getWidth() - 1, panel.getHeight());
+    start = juce::Time::currentTimeMillis();
+    clickAt (button, 100);
+    EXPECT_EQ (clicks, 1);
+}
+
 TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
 {
     clickAt (first, 100); // The window has just appeared.
