@@ -236,6 +236,18 @@ TEST (Rows, aComboBoxKeepsTheNumbersOfItsItems)
     EXPECT_EQ (box.getNumItems(), 2);
     box.setSelectedItemIndex (1, juce::sendNotificationSync);
     EXPECT_EQ (picked.last, 2);
+
+    // On a touch screen, the user may scroll the page by the box.
+    for (const int distance : { 40, 3 })
+    {
+        support::press (box, { 50, 10 });
+        runMessages();
+        support::moveMouse (box, { 50, 10 + distance });
+        support::release (box, { 50, 10 + distance });
+        runMessages();
+        EXPECT_EQ (box.isPopupActive(), distance == 3);
+    }
+    box.hidePopup();
 }
 
 namespace
