@@ -214,7 +214,7 @@ TEST_F (FoundPeers, areSaidToBeWhatIsKnown)
             answers ({ "-" + family + "Connect", family }, "(10.66.0.77:7000) does not answer.");
     }
     studio.command ({ "-ahConnect", "ah" }); // the system's own timeout ends this attempt soon
-    EXPECT_TRUE (lists (studio, "\"ah\" (10.66.0.77:7000) did not answer. To connect"));
+    EXPECT_TRUE (lists (studio, "\"ah\" is not there yet. To forget it"));
     for (const std::string family : { "nm2c", "rtpc" })
     {
         ASSERT_TRUE (lists (studio, "-" + family + "Connect host1"));
