@@ -143,6 +143,11 @@ TEST (UserChoices, playsTheNewInstrumentWhileTheOldOneIsAway)
         EXPECT_TRUE (isMissed ("Synth"));
         EXPECT_THAT (tell ({ "-addRoute", "MPK", "Synth" }).second, HasSubstr ("Not plugged in: Synth"));
         EXPECT_EQ (tell ({ "-delRoute", "MPK", "Synth" }).first, 0);
+        EXPECT_THAT (tell ({ "-assignAlias", "Lead", "Synth" }).second, HasSubstr ("Not plugged in: Synth"));
+        EXPECT_EQ (tell ({ "-addRoute", "Keys", "Lead" }).first, 0);
+        // The output with this name is missed already.
+        EXPECT_THAT (tell ({ "-addRoute", "Lead", "MPK" }).second, HasSubstr ("Not plugged in: Lead\n"));
+        EXPECT_EQ (tell ({ "-delRoute", "Keys", "Lead", "-delRoute", "Lead", "MPK" }).first, 0);
         EXPECT_EQ (tell ({ "-assignAlias", "Synth", "MPK" }).first, 0);
         EXPECT_TRUE (plays (keys, *mpk));
         EXPECT_THAT (tell ({ "-list" }).second, Not (HasSubstr ("Not plugged in")));

@@ -176,6 +176,15 @@ TEST_F (MIDI2CommandsTest, portsAreThoseOfTheList)
     EXPECT_EQ (run ({ "-midi2AddProxy", "A", "syn", "" }), "");
     EXPECT_EQ (run ({ "-midi2SetPorts", "A", "Keys", "nowhere" }), noOutput);
     EXPECT_EQ (ask ([&] { return factory.findDevice ("A")->getInput(); }), in ("Synth"));
+
+    LogCapture log;
+    run ({ "-midi2AddProxy", "B", "Stage", "Keys" });
+    EXPECT_THAT (log.take(), testing::Contains ("3 Not plugged in: From Stage"));
+    run ({ "-midi2SetPorts", "B", "Keys", "Keys" });
+    EXPECT_THAT (log.take(), testing::IsEmpty());
+    out ("To Stage");
+    run ({ "-midi2SetPorts", "B", "Keys", "Stage" });
+    EXPECT_THAT (log.take(), testing::Contains ("3 Not plugged in: To Stage"));
 }
 
 TEST_F (MIDI2CommandsTest, definitionsComeBackAsTheyWere)

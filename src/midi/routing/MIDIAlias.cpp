@@ -1,5 +1,6 @@
 #include "midi/routing/MIDIAlias.h"
 
+#include "midi/ports/MidiManagerDev.h"
 #include "midi/ports/PortNames.h"
 #include "midi/routing/MIDIAliasManager.h"
 #include "platform/lock.h"
@@ -243,6 +244,12 @@ void MIDIAlias::bindToPort (MidiManagerDev* entry, int index, int32_t family)
     port.store (entry);
     portIndex.store (index);
     familyCode.store (family);
+}
+
+bool MIDIAlias::isPluggedIn() const
+{
+    const auto* entry = getPort();
+    return entry != nullptr && ! entry->getState()->isUnplugged();
 }
 
 // --- Texts --------------------------------------------------------------------------------------------

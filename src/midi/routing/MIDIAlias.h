@@ -157,6 +157,8 @@ public:
 
     void bindToPort (MidiManagerDev* entry, int index, int32_t family);
 
+    bool isPluggedIn() const;
+
 private:
     using Requesters = std::vector<MIDIDeviceRequester*>;
 

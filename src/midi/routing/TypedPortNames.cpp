@@ -161,4 +161,17 @@ TypedPorts findPortsByTypedName (const BString& typed)
     return { findAlias (input, MIDIAlias::input), findAlias (output, MIDIAlias::output) };
 }
 
+void remarkOnAbsentPorts (std::initializer_list<const MIDIAlias*> ports)
+{
+    std::set<BString> names;
+    for (const auto* port : ports)
+        if (port != nullptr && ! port->isPluggedIn())
+            names.insert (port->getName());
+    BString text;
+    for (const auto& name : names)
+        text += (text.isEmpty() ? "Not plugged in: " : ", ") + name;
+    if (! text.isEmpty())
+        Tarv::remarkOnCommand (text);
+}
+
 } // namespace Tr

@@ -35,6 +35,12 @@ Device* SerialPortManager::findTyped (const BString& text, bool onlyAliases)
     return nullptr;
 }
 
+void SerialPortManager::remarkIfAbsent (const Device& port)
+{
+    if (! isAvailable (port.getState()))
+        Tarv::remarkOnCommand ("Not plugged in: " + port.displayName());
+}
+
 SerialPortManager::SerialPortManager() : DeviceManager (TypeCode::SerP, "Serial Port")
 {
     HotplugWatcher::instance()->addListener (this);

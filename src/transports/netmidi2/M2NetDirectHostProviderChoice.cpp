@@ -228,6 +228,8 @@ void M2NetDirectHostProvider::changeByCommand (const BString& word, bool isExpos
     {
         forgetExpected();
         setPortExposed (*meant, isExposed);
+        if (isExposed)
+            remarkOnAbsentPorts ({ meant->input, meant->output });
     }
     else if (isExposed && isKnown)
         Tarv::logError ("\"%s\" isn't among the ports that can be offered now.", name.c_str());
