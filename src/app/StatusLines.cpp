@@ -137,6 +137,8 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             return notThere + "Over " + other->protocol + inBrackets ({ other->address })
                    + ", it is there. To connect: " + type (other->connectCommand, nameInShell);
         }
+        case PeerState::staysDisconnected:
+            return name + " was disconnected, and stays so when it comes back. To connect: " + connect;
         case PeerState::refusedUs:
             return name + " did not let this computer in.";
         case PeerState::isSilent:

@@ -23,6 +23,7 @@ struct HubFacts
         isConnected,
         isGone, // it was connected before, and is absent
         neverCame,
+        staysDisconnected, // absent; a route leads there, but the user has ended the connection
         refusedUs,
         isSilent,         // it is present, but its server doesn't answer
         isUnanswered,     // it doesn't answer; if it were asking its user, its protocol would report that

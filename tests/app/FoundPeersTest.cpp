@@ -263,6 +263,8 @@ TEST_F (FoundPeers, whateverTheySpeakFirst)
     EXPECT_EQ (count (list (hub), "Not plugged in"), 0u) << list (hub);
     hub.command ({ "-addRoute", "TarvNet 1", "host0" });
     EXPECT_TRUE (lists (hub, "Not plugged in: To host0\n"));
+    end (*serving);
+    EXPECT_TRUE (lists (hub, "\"host0\" was disconnected, and stays so when it comes back. To connect: "));
 }
 
 TEST_F (FoundPeers, areDistinguishedFromPeersThatAreAskedForThePassword)
