@@ -110,10 +110,14 @@ void NetMIDIDeviceBase::tellFamily (const ConnectionNotice& notice)
 void NetMIDIDeviceBase::notifyChanged (int32_t changes)
 {
     std::vector<ConnectionNotice> toTell;
+    BString formerName;
     {
         const Lock hold (lock);
         toTell.swap (notices);
+        formerName = std::exchange (unconfirmedName, {});
     }
+    if (! formerName.isEmpty())
+        takeAliasesOf (formerName);
 
     if (factory != nullptr)
     {

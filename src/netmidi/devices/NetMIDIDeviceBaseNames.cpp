@@ -138,6 +138,7 @@ void NetMIDIDeviceBase::namesChanged()
 
 void NetMIDIDeviceBase::introduce (const BString& displayName, const BString& instanceId)
 {
+    const auto formerName = getPortBaseName();
     {
         const Lock hold (lock);
         if (remote.displayName == displayName && remote.instanceId == instanceId)
@@ -147,7 +148,31 @@ void NetMIDIDeviceBase::introduce (const BString& displayName, const BString& in
     }
     if (manual)
         lookUpPeer();
+    // If a friend has the former name, the routes may be meant for that friend.
+    if (manual && isConnecting() && getPortBaseName() != formerName
+        && ! Peers::instance()->findExpected (formerName))
+    {
+        const Lock hold (lock);
+        unconfirmedName = formerName;
+    }
     namesChanged();
+}
+
+void NetMIDIDeviceBase::takeAliasesOf (const BString& formerName) const
+{
+    auto* aliases = MIDIAliasManager::instance();
+    for (const bool isInput : { true, false })
+    {
+        const int direction = isInput ? MIDIAlias::input : MIDIAlias::output;
+        const auto formerPort = factory->getPortNamePrefix (isInput) + formerName;
+        MIDIAliasList ofPort;
+        aliases->collectAliasesOfDevice (formerPort, direction, ofPort);
+        if (auto* own = aliases->findAlias (formerPort, direction);
+            own != nullptr && own->getDevice().isEmpty())
+            ofPort.add (own);
+        for (auto* alias : ofPort)
+            aliases->followDevice (*alias, getPortName (isInput));
+    }
 }
 
 // --- Settings -----------------------------------------------------------------------------------------

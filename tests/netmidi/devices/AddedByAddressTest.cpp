@@ -83,6 +83,32 @@ TEST_F (AddedByAddress, aRenamedDeviceGetsItsOwnNameBack)
     }
 }
 
+// At home, the user can't know by which name the peer will report.
+TEST_F (AddedByAddress, routesFollowThePeerWhenItReportsItsOwnName)
+{
+    const auto* friendPort = MIDIAliasManager::instance()->findAlias ("To Viola", MIDIAlias::output, true);
+    const auto* port = MIDIAliasManager::instance()->findAlias ("To Flute", MIDIAlias::output, true);
+    auto* alias = MIDIAliasManager::instance()->findAlias ("Lead", MIDIAlias::output, true);
+    MIDIAliasManager::instance()->assignDevice (*alias, "To Flute");
+    startOnce (
+        [&] (FakeNetFamily& family)
+        {
+            const auto viola = Peers::instance()->expect ("Viola");
+            for (const auto& [address, name, ownName] :
+                 { std::tuple ("10.0.0.1", "Viola", "Harp"), { "10.0.0.2", "Flute", "Organ" } })
+            {
+                auto& peer = family.addManual (address, name);
+                peer.answer = FakeNetDevice::Answer::isSilent;
+                peer.connect();
+                peer.introduce (ownName, ownName);
+                peer.establish();
+            }
+            EXPECT_TRUE (waitFor ([&] { return port->getDevice() == "To Organ"; }));
+            EXPECT_EQ (alias->getDevice(), "To Organ");
+            EXPECT_EQ (friendPort->getDevice(), "") << "The friend may still come.";
+        });
+}
+
 // The settings of another computer contain a mixer that discovery has found here meanwhile.
 TEST_F (AddedByAddress, aPresentDeviceStaysAddedAfterAnImport)
 {
