@@ -142,7 +142,9 @@ TEST (Hub, keepsTheNetworkSettingsOfLaterStarts)
     EXPECT_TRUE (next.waitFor ("MIDIManager started."));
     // Nothing changes, but the peer isn't connected.
     for (const char* command : { "-netConnect", "-netConnectOrAccept" })
-        EXPECT_THAT (secondStart ({ command, "attic" }), HasSubstr ("\"Attic\" is not there yet."));
+        EXPECT_THAT (secondStart ({ command, "attic" }),
+                     testing::AllOf (HasSubstr ("To start that: -netStart"), // it was switched off
+                                     HasSubstr ("\"Attic\" is not there yet.")));
     secondStart ({ "-netStart", "-close" });
     EXPECT_THAT (next.finish(), HasSubstr ("now listening on TCP port 40000"));
 
