@@ -359,6 +359,7 @@ TEST (Hub, playsToThePortsThatTypedNamesMean)
 {
     save ({ { "MIDI.virtual", "UserPorts", R"(["TarvNet 1","TarvNet 10","Piano"])" },
             { "MIDI.virtual", "NetPortPrefix", "Net-" },
+            { "SerialMIDI", "Ports", R"(<SerialMIDI><Device Name="COM64" MIDIName="Tone"/></SerialMIDI>)" },
             { "MIDI.network", "Peers",
               R"([{"Key":"Stage Left","Name":"Stage Left"},{"Key":"Stage","Name":"Stage"}])" } });
     const auto typeForAll = [] (const std::string& command)
@@ -379,6 +380,9 @@ TEST (Hub, playsToThePortsThatTypedNamesMean)
         EXPECT_THAT (list, HasSubstr ("Route: \"TarvNet 10 Virtual In\" to \"" + port + "\"\n"));
     typeForAll ("-delRoute");
     EXPECT_THAT (secondStart ({ "-list" }), Not (HasSubstr ("Route: ")));
+    // Its adapter is away. The output is missed already when the input is.
+    secondStart ({ "-addRoute", "Piano", "Tone" });
+    EXPECT_THAT (secondStart ({ "-addRoute", "Tone", "Piano" }), HasSubstr ("Not plugged in: Tone\n"));
     expectOrderlyEnd (running, SIGTERM);
 }
 
