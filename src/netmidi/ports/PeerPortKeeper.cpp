@@ -234,7 +234,7 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
         for (const auto& group : makeGroups (members))
             updateGroup (group, settings);
     }
-    publish();
+    publish (members);
     for (const auto& member : members)
         if (report (member))
             for (const auto& other : members)
@@ -421,6 +421,19 @@ BString PeerPortKeeper::findDeviceByName (const BString& name, bool orStranger)
             PeerPort::naming.load() (own).equals (name, true))
             return peer.uniqueName();
     return orStranger ? peers->findByWholeName (name).uniqueName() : BString();
+}
+
+std::vector<PeerPortKeeper::DevicePorts> PeerPortKeeper::listDevicePorts()
+{
+    std::vector<DevicePorts> all;
+    const auto* keeper = getExisting();
+    if (keeper == nullptr)
+        return all;
+    const Lock hold (keeper->lock);
+    for (const auto& [name, sides] : keeper->sidesOfDevices)
+        all.push_back ({ (sides & PeerPort::fromPeer) != 0 ? "From " + name : BString(),
+                         (sides & PeerPort::toPeer) != 0 ? "To " + name : BString() });
+    return all;
 }
 
 void PeerPortKeeper::removePort (Port& port)

@@ -4,9 +4,11 @@
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
 #include "midi/ports/MidiManager.h"
+#include "midi/ports/PortNames.h"
 #include "midi/ports/TypeCodes.h"
 #include "midi/routing/AutomaticRoutes.h"
 #include "midi/routing/MIDIRouter.h"
+#include "netmidi/ports/PeerPortKeeper.h"
 #include "platform/lock.h"
 
 #include <algorithm>
@@ -274,6 +276,29 @@ void M2NetDirectHostProvider::deviceDisconnected (NetMIDIDeviceBase& session, bo
 
 //--- What is shown
 
+// Adds the ports of network devices that are off but expected back. As with present ones, devices that call
+// over Network MIDI 2.0 are left out.
+static void addExpectedPorts (std::vector<M2NetDirectHostProvider::Port>& list)
+{
+    auto& aliases = *MIDIAliasManager::instance();
+    const auto guests = M2NetHostFactory::getInstance()->getDevices();
+    for (const auto& [inputName, outputName] : PeerPortKeeper::listDevicePorts())
+    {
+        auto* const input = aliases.findAlias (inputName, MIDIAlias::input, true);
+        auto* const output = aliases.findAlias (outputName, MIDIAlias::output, true);
+        const auto isOneOf = [=] (const MIDIAlias* otherInput, const MIDIAlias* otherOutput)
+        { return (input != nullptr && input == otherInput) || (output != nullptr && output == otherOutput); };
+        if (std::ranges::none_of (list, [&] (const auto& port) { return isOneOf (port.input, port.output); })
+            && std::ranges::none_of (
+                guests, [&] (const auto& guest)
+                { return isOneOf (guest->findPortAlias (true), guest->findPortAlias (false)); }))
+            list.push_back ({ input, output,
+                              input == nullptr    ? outputName
+                              : output == nullptr ? inputName
+                                                  : baseName (inputName) });
+    }
+}
+
 std::vector<M2NetDirectHostProvider::Port> M2NetDirectHostProvider::listSelectablePorts() const
 {
     std::vector<Port> list;
@@ -310,6 +335,7 @@ std::vector<M2NetDirectHostProvider::Port> M2NetDirectHostProvider::listSelectab
             port.name = entry->displayName();
         }
 
+    addExpectedPorts (list);
     for (const auto& exposed : getExposed())
     {
         if (exposed->isWithdrawn)

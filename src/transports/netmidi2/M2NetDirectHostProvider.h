@@ -67,7 +67,8 @@ public:
     // Call this when the user has withdrawn a port. If its peers call again, the user is asked.
     static void forgetGuests (const Tarv::BString& portName);
 
-    // All ports that can be exposed or are exposed, sorted by name.
+    // All ports that can be exposed or are exposed, sorted by name. Contains the ports of network devices
+    // that are off but expected back.
     std::vector<Port> listSelectablePorts() const;
 
     Tarv::ListenerList<Listener> listeners;

@@ -4,6 +4,7 @@
 #include "foundation/ApplicationSettings.h"
 #include "gui/pages/PageWindow.h"
 #include "midi/ports/ManagerFixture.h"
+#include "netmidi/ports/AbsentFriend.h"
 
 using support::runUntil;
 
@@ -113,6 +114,26 @@ TEST_F (DirectPorts, followThePortsAndTheUser)
     EXPECT_TRUE (runUntil ([&] { return describe().ends_with ("on red\n"); }));
     support::click (getSwitch (*beta));
     EXPECT_TRUE (runUntil ([&] { return describe().ends_with ("Alpha||off\n"); }));
+}
+
+TEST_F (DirectPorts, canBeOfferedWhileTheirComputerIsOff)
+{
+    // The ports of devices that call over Network MIDI 2.0 are never offered there.
+    auto& hosts = *M2NetHostFactory::getInstance();
+    hosts.virtualPortsDefault = true;
+    NetMIDIDeviceIdentity laptop;
+    laptop.displayName = "Laptop";
+    hosts.addRememberedDevice (laptop, "Studio")->setWanted (true);
+    const AbsentFriend stage ("Stage");
+    stage.waitForPorts();
+    open();
+    expect ("Stage|Unplugged|off red\n");
+    support::click (
+        getSwitch (*support::find<DirectHostProviderGUIEntry> (*page, [] (auto&) { return true; })));
+    expect ("Stage|Pending|on red\n");
+    plug (true, "From Stage");
+    plug (false, "To Stage");
+    expect ("Stage||on\n");
 }
 
 TEST_F (DirectPorts, haveRowsOfALeastWidth)
