@@ -66,16 +66,15 @@ void M2NetHostDevice::followHost()
         const Lock hold (lock);
         local.name = local.displayName = name;
         local.instanceId = current->getProductInstanceId();
-        followKind (*current);
+        followKind (current->kind == M2NetHost::directHost);
     }
     if (isRenamed)
         namesChanged();
 }
 
 // If the host stands for a MIDI port, the session's ports get routes to that port only.
-void M2NetHostDevice::followKind (const M2NetHost& current)
+void M2NetHostDevice::followKind (bool isOfPort)
 {
-    const auto isOfPort = current.kind == M2NetHost::directHost;
     virtualPortsMode = isOfPort ? 0 : -1;
     if (! isOfPort)
         return;
@@ -96,9 +95,9 @@ void M2NetHostDevice::begin (const NetMIDIDeviceIdentity& newRemote, const NetMI
     }
     M2NetDevice::begin (newRemote, own);
     if (found != nullptr)
-        followKind (*found);
+        followKind (found->kind == M2NetHost::directHost);
     else if (! portOf (own.getPlainName()).isEmpty())
-        virtualPortsMode = 0; // the port is absent
+        followKind (true); // the port is absent
 }
 
 BString M2NetHostDevice::getPersistentId() const
