@@ -105,6 +105,10 @@ void MIDIRouterAddPanel::apply()
     auto& router = *Tr::MIDIRouter::instance();
     auto* from = sources.getSelectedEntry();
     auto* to = destinations.getSelectedEntry();
+    // Alerts leave out the ports of a device that the user has disconnected. Now the user needs it again.
+    for (auto* port : { from, to })
+        port->setFlag (Tr::MIDIAlias::dismissed, false);
+    Tr::MIDIAliasManager::instance()->requestsChanged();
     const bool isOn = route == nullptr || ! route->hasFlag (Tr::MIDIRoute::disabled);
     auto* result = router.getRoute (route != nullptr ? router.changeRoute (route, from, to)
                                                      : router.addRoute (from, to));

@@ -155,15 +155,17 @@ TEST_F (RouterPage, addsAndChangesRoutes)
     list (0).selectEntry (in ("Organ"));
     list (1).selectEntry (out ("Klangmodul Nummer 2 – hinten links"));
 
-    // The port is unplugged. The route can still be added, and waits for the port.
+    // The user disconnects the device of the port. The route can still be added, and waits for the port.
     const int row = list (0).getSelectedRow();
     unplug (true, "Organ");
+    in ("Organ")->setFlag (MIDIAlias::dismissed, true);
     plug (true, "Drums");
     ASSERT_TRUE (runUntil ([&] { return list (0).getSelectedRow() == row + 1; }));
     window->keepPictures ("route-add", true);
     window->click ("Add");
     ASSERT_TRUE (runUntil ([&] { return window->isOpen ("505") && rows().size() == 4; }));
     EXPECT_EQ (router().getRoute (3)->getFrom(), in ("Organ"));
+    EXPECT_THAT (aliases().listUnassigned(), testing::ElementsAre ("Organ"));
 
     // A route that is removed while its page is open is back after "Done".
     ASSERT_TRUE (runUntil ([&] { return window->isStill(); }));
