@@ -1,5 +1,4 @@
 #include "foundation/ApplicationSettings.h"
-#include "foundation/net/BNetAddressLookup.h"
 #include "netmidi/peers/Peers.h"
 #include "netmidi/ports/PeerPortKeeper.h"
 #include "netmidi/ports/QualifyName.h"
@@ -156,13 +155,8 @@ void PeerPortKeeper::publish (const Members& members)
         sides[device] = port.sides;
     }
     for (const auto& member : members)
-    {
-        // Once a device that was added by its address is connected, its ports get its real name.
-        const auto& state = member.state;
-        if (state.link != PeerPort::Link::over && ! state.name.isEmpty()
-            && ! Tarv::isAddress (state.peer.uniqueName()))
+        if (const auto& state = member.state; state.link != PeerPort::Link::over && ! state.name.isEmpty())
             sides.try_emplace (nameDevice (state.peer.uniqueName(), state.part), state.sides);
-    }
     auto next = makeTable();
     const bool isComplete = ! isStarting;
     if (isComplete)

@@ -61,7 +61,10 @@ void NetMIDIDeviceEntry::setUnavailable()
 
 void NetMIDIDeviceEntry::connectClicked()
 {
-    device->connect();
+    if (device->isAwaitingAcceptance())
+        device->connect();
+    else
+        device->connectByUser();
 }
 
 void NetMIDIDeviceEntry::removeClicked()

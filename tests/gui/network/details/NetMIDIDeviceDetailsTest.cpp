@@ -227,6 +227,16 @@ TEST_F (DevicePage, showsTheWholeOfALongName)
     }
 }
 
+// The user prepares the evening at home.
+TEST_F (DevicePage, keepsTryingToConnectToADeviceThatIsOff)
+{
+    auto& organ = family.addManual ("10.0.0.4", "Organ");
+    organ.answer = Tr::FakeNetDevice::Answer::fails;
+    window.openRow();
+    window.click ("Connect");
+    EXPECT_TRUE (runUntil ([&] { return window.button ("Forget") != nullptr; }));
+}
+
 TEST_F (DevicePage, renamesAMixer)
 {
     auto& mixer = mixers.report (true, "SQ5", "192.168.1.30:51325");
