@@ -266,11 +266,7 @@ StatusLines makeFullList (const HubFacts& facts)
                              [&] (const auto& said) { return said.text == line.text; }))
             lines.push_back (std::move (line));
     const auto add = [&] (const BString& text) { lines.push_back ({ text, text }); };
-    if (! facts.addressAdvice.isEmpty()
-        && std::none_of (facts.connections.begin(), facts.connections.end(), // over IPv6
-                         [] (const auto& peer) {
-                             return isAny (peer.state, { PeerState::isThere, PeerState::isConnected });
-                         }))
+    if (! facts.addressAdvice.isEmpty())
         add (facts.addressAdvice);
     add ("Inputs: " + (facts.inputs.empty() ? "none" : joinNames (facts.inputs)));
     add ("Outputs: " + (facts.outputs.empty() ? "none" : joinNames (facts.outputs)));
