@@ -105,7 +105,7 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
     EXPECT_FALSE (platform::isAddressMissing());
 }
 
-TEST (IsAddressMissing, notIfABridgeHasTheAddress)
+TEST (IsAddressMissing, notIfABridgeOrAVirtualCardHasTheAddress)
 {
     NetworkHosts hosts (1);
     hosts.removeAddress (0, NetworkHosts::address (0) + "/24");
@@ -119,6 +119,12 @@ TEST (IsAddressMissing, notIfABridgeHasTheAddress)
             EXPECT_EQ (::unshare (CLONE_NEWNS), 0);
             EXPECT_EQ (std::system ("mount --make-rprivate / && mount -t sysfs sysfs /sys"), 0);
             EXPECT_TRUE (platform::isAddressMissing());
+            if (std::system ("ip link add link eth0 name virtual type macvlan") == 0) // Some kernels can't.
+            {
+                EXPECT_FALSE (platform::isAddressMissing());
+                EXPECT_EQ (std::system ("ip link delete virtual"), 0);
+                EXPECT_TRUE (platform::isAddressMissing());
+            }
             EXPECT_EQ (std::system ("ip link add br0 type bridge && ip link set eth0 master br0"), 0);
             EXPECT_FALSE (platform::isAddressMissing());
             return 0;

@@ -72,11 +72,15 @@ static bool isUseful (const sockaddr& address)
                && ! IN6_IS_ADDR_LINKLOCAL (&reinterpret_cast<const sockaddr_in6&> (address).sin6_addr));
 }
 
-// Whether this card belongs to a bridge, which has the address then.
-static bool isInBridge (const std::string& card)
+// Whether a bridge, a VLAN or the like uses this card. Then that has the address.
+static bool isPartOfAnother (const std::string& card)
 {
     std::error_code error;
-    return std::filesystem::exists ("/sys/class/net/" + card + "/master", error);
+    std::filesystem::directory_iterator file ("/sys/class/net/" + card, error);
+    for (; ! error && file != std::filesystem::directory_iterator(); file.increment (error))
+        if (file->path().filename().string().starts_with ("upper_"))
+            return true;
+    return false;
 }
 
 bool isAddressMissing()
@@ -98,7 +102,7 @@ bool isAddressMissing()
                 cardsWithIPv6.insert (card);
         }
     ::freeifaddrs (first);
-    std::erase_if (cards, [] (const auto& card) { return card.second || isInBridge (card.first); });
+    std::erase_if (cards, [] (const auto& card) { return card.second || isPartOfAnother (card.first); });
     if (cards.empty())
         return false;
     const auto bus = Bus::ofSystem();
