@@ -29,13 +29,13 @@ AddressAdvice::~AddressAdvice()
 
 void AddressAdvice::onTimer (Tarv::BTimer*)
 {
-    update (platform::isAddressMissing());
+    update (platform::isAddressMissing(), platform::isInWiFi());
 }
 
-void AddressAdvice::update (bool isAddressMissing)
+void AddressAdvice::update (bool isAddressMissing, bool isInWiFi)
 {
     checksWithout = isAddressMissing ? checksWithout + 1 : 0;
-    checksWith = isAddressMissing ? 0 : checksWith + 1;
+    checksInWiFi = isInWiFi && ! isAddressMissing ? checksInWiFi + 1 : 0;
 }
 
 Tarv::BString AddressAdvice::getText() const
@@ -49,10 +49,10 @@ Tarv::BString AddressAdvice::getText() const
 
 Tarv::BString AddressAdvice::getTextAboutAbsentFriends() const
 {
-    if (checksWith < patience || ! NetworkSwitches::isDiscoveryEnabled())
+    if (checksInWiFi < patience || ! NetworkSwitches::isDiscoveryEnabled())
         return {};
-    return "In the Wi-Fi of a venue, computers often don't find each other. Then use a router of your own, "
-           "or a cable.";
+    return "If the others are on, this Wi-Fi may keep computers apart, as in many venues. Then use a router "
+           "of your own, or a cable.";
 }
 
 } // namespace Tr

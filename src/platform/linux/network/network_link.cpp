@@ -111,4 +111,17 @@ bool isAddressMissing()
                         { return isInUse (bus, card.first, cardsWithIPv6.contains (card.first)); });
 }
 
+bool isInWiFi()
+{
+    ifaddrs* first = nullptr;
+    if (::getifaddrs (&first) != 0)
+        return false;
+    bool isFound = false;
+    for (const auto* entry = first; entry != nullptr; entry = entry->ifa_next)
+        isFound |= (entry->ifa_flags & IFF_RUNNING) != 0 && std::strncmp (entry->ifa_name, "wl", 2) == 0
+                   && entry->ifa_addr != nullptr && isUseful (*entry->ifa_addr);
+    ::freeifaddrs (first);
+    return isFound;
+}
+
 } // namespace platform

@@ -248,25 +248,28 @@ TEST_F (DeviceList, saysWhyDevicesMayBeAbsent)
     };
     for (auto* row : { source->find ("b"), source->find ("C"), source->find ("Stage.Left") })
         row->away = true;
-    advice.update (true); // the computer may still get an address
+    advice.update (true, false); // the computer may still get an address
     list->refresh();
     support::runMessages();
     EXPECT_FALSE (isSaid());
 
     // The advice also checks the real address now and then, so a result may have to be repeated.
-    const auto isSaidAfter = [&] (bool isAddressMissing)
+    const auto isSaidAfter = [&] (bool isAddressMissing, bool isInWiFi = true)
     {
         for (int i = 0; i < 5; ++i)
-            advice.update (isAddressMissing);
+            advice.update (isAddressMissing, isInWiFi);
         return isSaid();
     };
     EXPECT_TRUE (runUntil ([&] { return isSaidAfter (true); }));
     support::keepPictures (*box, "no-address");
 
-    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false) && isSaid ("Wi-Fi of a venue"); }));
+    const char* venue = "this Wi-Fi may keep computers apart";
+    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false) && isSaid (venue); }));
     support::keepPictures (*box, "venue");
+    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false, false) && ! isSaid (venue); })); // only a cable
+    EXPECT_TRUE (runUntil ([&] { return ! isSaidAfter (false) && isSaid (venue); }));
     source->find ("C")->away = false; // found over Wi-Fi
-    EXPECT_TRUE (runUntil ([&] { return ! isSaid ("Wi-Fi of a venue"); }));
+    EXPECT_TRUE (runUntil ([&] { return ! isSaid (venue); }));
     EXPECT_TRUE (runUntil ([&] { return isSaidAfter (true); }));
 }
 
