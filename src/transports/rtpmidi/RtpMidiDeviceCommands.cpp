@@ -354,6 +354,8 @@ void RtpMidiDevice::onFeedbackTimer()
         send (feedback, false);
     if (! question.data().empty())
         send (question, true);
+    if (mustCompareSessions.exchange (false))
+        RtpMidiFactoryBase::endSecondSession (*this);
 }
 
 RtpMidiLiveness RtpMidiDevice::checkAlive() const

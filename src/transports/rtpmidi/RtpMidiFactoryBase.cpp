@@ -58,7 +58,16 @@ void RtpMidiFactoryBase::endSecondSession (RtpMidiDevice& connected)
             judgeSecondSession (connected.getInitiatorSsrc(), state, other.getInitiatorSsrc());
         if (action == SecondSessionAction::leave)
             return;
-        const bool isOtherKept = action == SecondSessionAction::endThis;
+        bool isOtherKept = action == SecondSessionAction::endThis;
+        if (const auto age = connected.factory->now() - other.lastActivityTime.load();
+            isOtherKept && state == RtpMidiState::SessionEstablished && age > 3s)
+        {
+            // The peer's program may have been restarted since. Then it knows only the new session.
+            const auto verdict = other.judgeNewcomer (true);
+            if (verdict == TakeoverVerdict::isUnclear)
+                return connected.compareSessionsAgain();
+            isOtherKept = verdict == TakeoverVerdict::isAnother;
+        }
         if (! isOtherKept && state == RtpMidiState::InvitationSent && ! other.stopInviting())
             // The peer has just accepted the other session, and may keep that one.
             return endSecondSession (connected);
