@@ -420,7 +420,7 @@ BString PeerPortKeeper::findDeviceByName (const BString& name, bool orStranger)
         if (const auto own = Tarv::cutUtf8 (peer.uniqueName(), longestPeerPortName).trim();
             PeerPort::naming.load() (own).equals (name, true))
             return peer.uniqueName();
-    return orStranger ? peers->findByWholeName (name).uniqueName() : BString();
+    return orStranger ? peers->findByWholeName (name, true).uniqueName() : BString();
 }
 
 std::vector<PeerPortKeeper::DevicePorts> PeerPortKeeper::listDevicePorts()
