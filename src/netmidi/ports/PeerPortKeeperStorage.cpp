@@ -156,7 +156,9 @@ void PeerPortKeeper::publish (const Members& members)
     }
     for (const auto& member : members)
         if (const auto& state = member.state; state.link != PeerPort::Link::over && ! state.name.isEmpty())
-            sides.try_emplace (nameDevice (state.peer.uniqueName(), state.part), state.sides);
+            // The sides of an absent sub-port aren't known.
+            sides.try_emplace (nameDevice (state.peer.uniqueName(), state.part),
+                               state.sides == 0 ? PeerPort::both : state.sides);
     auto next = makeTable();
     const bool isComplete = ! isStarting;
     if (isComplete)

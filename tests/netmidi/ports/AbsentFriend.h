@@ -2,6 +2,7 @@
 
 #include "netmidi/peers/Peers.h"
 #include "netmidi/ports/PeerPortKeeper.h"
+#include "netmidi/ports/QualifyName.h"
 #include "support/WaitFor.h"
 
 #include <algorithm>
@@ -10,14 +11,18 @@
 namespace Tr
 {
 
-// A computer that was connected before, and is off now. It has no virtual port.
+// A computer that was connected before, and is off now, or one of its sub-ports. It has no virtual port.
 class AbsentFriend : private PeerPort::Owner
 {
 public:
-    explicit AbsentFriend (const char* friendsName) : name (friendsName)
+    explicit AbsentFriend (const char* friendsName, const char* subPort = "") :
+        name (*subPort == 0 ? Tarv::BString (friendsName) : qualifyName (subPort, friendsName))
     {
         PeerPort::State state;
-        state.peer = Peers::instance()->expect (name);
+        state.peer = Peers::instance()->expect (friendsName);
+        state.part = subPort;
+        if (*subPort != 0)
+            state.sides = 0; // not known while the computer is off
         state.name = name;
         state.link = PeerPort::Link::expected;
         connection.set (state);

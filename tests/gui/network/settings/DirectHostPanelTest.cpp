@@ -131,9 +131,11 @@ TEST_F (DirectPorts, canBeOfferedWhileTheirComputerIsOff)
     support::click (
         getSwitch (*support::find<DirectHostProviderGUIEntry> (*page, [] (auto&) { return true; })));
     expect ("Stage|Pending|on red\n");
+    const AbsentFriend keys ("Studio", "Keys");
+    keys.waitForPorts();
     plug (true, "From Stage");
     plug (false, "To Stage");
-    expect ("Stage||on\n");
+    expect ("Stage||on\nStudio:Keys|Unplugged|off red\n");
 }
 
 TEST_F (DirectPorts, haveRowsOfALeastWidth)
