@@ -12,6 +12,7 @@
 #include "platform/lock.h"
 
 #include <algorithm>
+#include <set>
 
 namespace Tr
 {
@@ -281,17 +282,17 @@ void M2NetDirectHostProvider::deviceDisconnected (NetMIDIDeviceBase& session, bo
 static void addExpectedPorts (std::vector<M2NetDirectHostProvider::Port>& list)
 {
     auto& aliases = *MIDIAliasManager::instance();
-    const auto guests = M2NetHostFactory::getInstance()->getDevices();
+    std::set<const MIDIAlias*> excluded;
+    for (const auto& port : list)
+        excluded.insert ({ port.input, port.output });
+    for (const auto& guest : M2NetHostFactory::getInstance()->getDevices())
+        excluded.insert ({ guest->findPortAlias (true), guest->findPortAlias (false) });
+    excluded.erase (nullptr); // some devices have only one port
     for (const auto& [inputName, outputName] : PeerPortKeeper::listDevicePorts())
     {
         auto* const input = aliases.findAlias (inputName, MIDIAlias::input, true);
         auto* const output = aliases.findAlias (outputName, MIDIAlias::output, true);
-        const auto isOneOf = [=] (const MIDIAlias* otherInput, const MIDIAlias* otherOutput)
-        { return (input != nullptr && input == otherInput) || (output != nullptr && output == otherOutput); };
-        if (std::ranges::none_of (list, [&] (const auto& port) { return isOneOf (port.input, port.output); })
-            && std::ranges::none_of (
-                guests, [&] (const auto& guest)
-                { return isOneOf (guest->findPortAlias (true), guest->findPortAlias (false)); }))
+        if (! excluded.contains (input) && ! excluded.contains (output))
             list.push_back ({ input, output,
                               input == nullptr    ? outputName
                               : output == nullptr ? inputName
