@@ -95,19 +95,22 @@ Clicks::~Clicks()
 
 void Clicks::componentMovedOrResized (bool wasMoved, bool)
 {
-    if (! isOnlyScrolled() && wasMoved)
+    if (hasOtherPlace (wasMoved))
         placed();
 }
 
-// Whether the component has kept its place among the rows of a page such as "Settings". Only the user scrolls
-// these pages. JUCE scrolls them itself, so they can't call userMoves() first.
-bool Clicks::isOnlyScrolled()
+// Whether the component has moved, but not only because the user has scrolled. On a page such as "Settings",
+// its place among the rows counts, and that of the page, which moves below a new notice. JUCE scrolls these
+// pages itself, so they can't call userMoves() first.
+bool Clicks::hasOtherPlace (bool wasMoved)
 {
     auto* panel = thing->findParentComponentOfClass<juce::PropertyPanel>();
     if (panel == nullptr)
-        return false;
+        return wasMoved;
     const auto place = panel->getViewport().getViewedComponent()->getLocalPoint (thing, juce::Point<int>());
-    return std::exchange (placeInPanel, place) == place;
+    const auto corner = panel->getTopLevelComponent()->getLocalPoint (panel, juce::Point<int>());
+    const bool isOtherRow = std::exchange (placeInPanel, place) != place && wasMoved;
+    return std::exchange (panelCorner, corner) != corner || isOtherRow;
 }
 
 // Replaces JUCE's isShowing(), which asks the display about the window and waits for its answer. That would

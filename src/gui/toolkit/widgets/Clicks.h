@@ -71,7 +71,7 @@ private:
     bool isOwn (const juce::MouseEvent& event) const;
     void setLook (bool isOverNow, bool isDownNow);
     void placed();
-    bool isOnlyScrolled();
+    bool hasOtherPlace (bool wasMoved);
     void click();
     void passKeyboardOn();
 
@@ -99,6 +99,7 @@ private:
     bool over = false, down = false;
     int ringOutside = 0;
     juce::Point<int> placeInPanel; // of properties
+    juce::Point<int> panelCorner;  // in the window
     double placeTime = 0; // when the component appeared in its place, in ms; moves by the user don't count
     juce::String shownText;
 };

@@ -140,6 +140,13 @@ TEST_F (ClicksInAWindow, countAtOnceAfterAPageWasScrolled)
     start = juce::Time::currentTimeMillis();
     clickAt (button, 100);
     EXPECT_EQ (clicks, 1);
+
+    // The same goes for a page that makes room for a new notice.
+    clickAt (other, 700);
+    panel.setBounds (panel.getBounds().withTrimmedTop (20));
+    start = juce::Time::currentTimeMillis();
+    clickAt (button, 100);
+    EXPECT_EQ (clicks, 1);
 }
 
 TEST_F (ClicksInAWindow, areForWhatHasStoodForAMoment)
