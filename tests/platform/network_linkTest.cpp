@@ -2,6 +2,7 @@
 
 #include "support/BusService.h"
 #include "support/NetworkHosts.h"
+#include "support/WaitFor.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -94,8 +95,8 @@ TEST (IsAddressMissing, onlyIfTheUserExpectsOne)
     EXPECT_FALSE (platform::isAddressMissing()); // the user has disabled IPv4 and IPv6
     device = DeviceState{};
     EXPECT_TRUE (platform::isAddressMissing());
-    hosts.pullCable (0);
-    EXPECT_FALSE (platform::isAddressMissing());
+    hosts.pullCable (0); // The kernel may need a moment to notice this.
+    EXPECT_TRUE (support::waitFor ([] { return ! platform::isAddressMissing(); }));
 
     // The advice is about cables, and Wi-Fi may be without an address while it connects.
     hosts.plugCable (0);
