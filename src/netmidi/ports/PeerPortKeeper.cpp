@@ -187,7 +187,8 @@ PeerPortKeeper::Members PeerPortKeeper::collectMembers()
     return members;
 }
 
-// The groups, in the order in which their first connections were added.
+// The groups, in the order in which their first connections were added. In a group, the oldest connection
+// comes first. So if a peer has two of the same protocol for a moment, both computers play over the same one.
 std::vector<PeerPortKeeper::Group> PeerPortKeeper::makeGroups (Members& members) const
 {
     std::vector<Group> groups;
@@ -201,6 +202,8 @@ std::vector<PeerPortKeeper::Group> PeerPortKeeper::makeGroups (Members& members)
         groupOf ({ member.state.peer, member.state.part }).members.push_back (&member);
     for (const auto& [key, port] : ports)
         groupOf (key);
+    for (auto& group : groups)
+        std::ranges::stable_sort (group.members, {}, &Member::number);
     return groups;
 }
 

@@ -289,6 +289,25 @@ TEST_F (PeerPorts, belongToTheSameConnectionWhicheverCameFirst)
     EXPECT_EQ (countRoutes (mixers), 0);
 }
 
+// Two hubs may have called each other. For a moment, both connections stand.
+TEST_F (PeerPorts, belongToTheOlderConnectionOfOneProtocol)
+{
+    mixers.protocol = others.protocol;
+    auto& called = mixers.report (true, "SQ", "10.0.0.1");
+    auto& calling = others.report (true, "SQ", "10.0.0.1");
+    called.connect();
+    ASSERT_TRUE (waitFor ([&] { return countRoutes (mixers) == 2; }));
+    called.disconnect (true, NetMIDIDeviceBase::connectionDropped, {}); // it is expected back
+    calling.connect();
+    ASSERT_TRUE (waitFor ([&] { return countRoutes (others) == 2 && countRoutes (mixers) == 0; }));
+
+    called.connect();
+    ASSERT_TRUE (waitFor ([&] { return countPorts (mixers) == 2; }));
+    waitForRemovedPorts();
+    EXPECT_EQ (countRoutes (others), 2);
+    EXPECT_EQ (countRoutes (mixers), 0);
+}
+
 TEST_F (PeerPorts, belongToOnePeerOnly)
 {
     ASSERT_TRUE (virtualPorts.addPortPair ("My Synth", true));
