@@ -176,6 +176,7 @@ PeerPort::State NetMIDIDeviceBase::describeExposure()
                  : isConnecting()   ? PeerPort::Link::onItsWay
                  : isExpectedBack() ? PeerPort::Link::expected
                                     : PeerPort::Link::over;
+    state.isEnding = state.link == PeerPort::Link::stands && ! isConnected();
     return state;
 }
 
