@@ -271,6 +271,7 @@ private:
 
     // Reports the state of the connection to the virtual port of the peer.
     void updatePeerPort (NetMidiDev&) const;
+    void expectPorts (const PeerKey&); // of a peer that hasn't connected yet
     void askForRefresh();
 
     std::once_flag initialized;

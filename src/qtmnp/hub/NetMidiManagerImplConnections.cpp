@@ -42,7 +42,11 @@ bool NetMidiManagerImpl::keepConnected (const PeerKey& peer, bool deferred)
         return true;
     }
     if (client->connectTo (peer, deferred))
+    {
+        if (! directory.find (peer) && ! Tarv::isAddress (peer.uniqueName()))
+            expectPorts (peer);
         return true;
+    }
 
     const auto target = client->getTarget().identity;
     if (isNew)

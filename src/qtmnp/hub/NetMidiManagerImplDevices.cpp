@@ -72,6 +72,15 @@ void NetMidiManagerImpl::peerChanged (const PeerKey& peer)
     askForRefresh();
 }
 
+// The ports of a peer are known before it connects, so that the user can add routes to them.
+void NetMidiManagerImpl::expectPorts (const PeerKey& peer)
+{
+    NetMidiIdentity absent;
+    absent.name = peer.uniqueName();
+    absent.peer = peer;
+    updatePeerPort (*getOrCreateDevice ({ absent, ConnectionKind::outgoing }));
+}
+
 void NetMidiManagerImpl::updatePeerPort (NetMidiDev& device) const
 {
     device.peerPort.follow (

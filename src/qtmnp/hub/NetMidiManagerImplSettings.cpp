@@ -131,13 +131,8 @@ bool NetMidiManagerImpl::loadSettingsElement (const BXmlElement& given)
         server.rememberClient (expect (name));
     for (const auto& name : options->servers.list)
         keepConnected (expect (name), false);
-    for (const auto& peer : peers) // their virtual ports exist before they connect
-    {
-        NetMidiIdentity absent;
-        absent.name = peer.uniqueName();
-        absent.peer = peer;
-        updatePeerPort (*getOrCreateDevice ({ absent, ConnectionKind::outgoing }));
-    }
+    for (const auto& peer : peers)
+        expectPorts (peer);
     forgetOthers (peers);
 
     directory.setUnicastHosts (options->manualHosts);
