@@ -43,7 +43,7 @@ bool NetMidiManagerImpl::keepConnected (const PeerKey& peer, bool deferred)
     }
     if (client->connectTo (peer, deferred))
     {
-        if (! directory.find (peer) && ! Tarv::isAddress (peer.uniqueName()))
+        if (! Tarv::isAddress (peer.uniqueName()))
             expectPorts (peer);
         return true;
     }

@@ -2,6 +2,7 @@
 #include "qtmnp/OutgoingConnections.h"
 #include "support/TcpServer.h"
 
+#include <algorithm>
 #include <barrier>
 #include <functional>
 #include <thread>
@@ -144,6 +145,22 @@ TEST_F (OutgoingConnections, areMissedOnlyUntilTheUserEndsThem)
     EXPECT_TRUE (waitFor ([&] { return ! hasPort (true, "From Studio"); }));
     EXPECT_FALSE (isMissed());
     port->removeRequester (&route);
+}
+
+// "Add Route" offers these ports while the other user hasn't answered yet.
+TEST_F (OutgoingConnections, haveTheirPortsListedUntilTheyAreRejected)
+{
+    const auto isListed = []
+    {
+        return std::ranges::any_of (PeerPortKeeper::listDevicePorts(),
+                                    [] (const auto& ports) { return ports.output == "To Studio"; });
+    };
+    studio.open();
+    EXPECT_TRUE (hub.connect ("Studio"));
+    auto session = studio.accept();
+    EXPECT_TRUE (waitFor (isListed));
+    session.send (QTMNP_MT_Disconnect, toBytes ("user disconnected on server"));
+    EXPECT_TRUE (waitFor ([&] { return ! isListed(); }));
 }
 
 TEST_F (OutgoingConnections, keepAPasswordThatWorked)
