@@ -412,12 +412,16 @@ BString PeerPortKeeper::findDeviceByName (const BString& name, bool orStranger)
     const auto* peers = Peers::instance();
     if (const auto peer = peers->findExpected (name))
         return peer.uniqueName();
-    if (const auto* keeper = getExisting())
-    {
-        const Lock hold (keeper->lock);
-        if (const auto device = keeper->devices.find (name); device != keeper->devices.end())
-            return device->second;
-    }
+    BString owner;
+    workingKeeper().callOldestFirst (
+        [&] (const PeerPortKeeper& keeper)
+        {
+            const Lock hold (keeper.lock);
+            if (const auto device = keeper.devices.find (name); device != keeper.devices.end())
+                owner = device->second;
+        });
+    if (! owner.isEmpty())
+        return owner;
     // Its virtual port may not exist now.
     for (const auto& peer : peers->listRemembered())
         if (const auto own = Tarv::cutUtf8 (peer.uniqueName(), longestPeerPortName).trim();
@@ -429,13 +433,14 @@ BString PeerPortKeeper::findDeviceByName (const BString& name, bool orStranger)
 std::vector<PeerPortKeeper::DevicePorts> PeerPortKeeper::listDevicePorts()
 {
     std::vector<DevicePorts> all;
-    const auto* keeper = getExisting();
-    if (keeper == nullptr)
-        return all;
-    const Lock hold (keeper->lock);
-    for (const auto& [name, sides] : keeper->sidesOfDevices)
-        all.push_back ({ (sides & PeerPort::fromPeer) != 0 ? "From " + name : BString(),
-                         (sides & PeerPort::toPeer) != 0 ? "To " + name : BString() });
+    workingKeeper().callOldestFirst (
+        [&] (const PeerPortKeeper& keeper)
+        {
+            const Lock hold (keeper.lock);
+            for (const auto& [name, sides] : keeper.sidesOfDevices)
+                all.push_back ({ (sides & PeerPort::fromPeer) != 0 ? "From " + name : BString(),
+                                 (sides & PeerPort::toPeer) != 0 ? "To " + name : BString() });
+        });
     return all;
 }
 
