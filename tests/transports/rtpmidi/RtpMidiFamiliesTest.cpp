@@ -247,7 +247,7 @@ private:
 };
 
 // The peer's program was killed. After its restart, the user of this computer connects it. The peer doesn't
-// know the old session any more, whose number would win if both programs had just called each other.
+// know the old session any more. If both programs had just called each other, that session would be kept.
 TEST_F (RtpMidiFamiliesTest, keepsTheNewSessionWithAProgramThatWasRestarted)
 {
     clients.setLocalEndpointName ("Studio");

@@ -15,7 +15,7 @@ class Clicks : private juce::ComponentMovementWatcher, private juce::MouseListen
 {
 public:
     // How far a finger or a trembling hand may move while it presses, in pixels. This is half the height of a
-    // button. If the user moves farther, he scrolls the list or swipes the row.
+    // button. A longer move scrolls the list or swipes the row.
     static constexpr int farthestInPress = 15;
 
     // For a button, which handles its clicks itself. It must call acceptPress() for each press.

@@ -11,8 +11,8 @@ class TarvComboBox : public juce::ComboBox
 public:
     TarvComboBox() { setHasFocusOutline (true); }
 
-    // JUCE would open the list at the press already. A user who scrolls the page by this component would then
-    // select something.
+    // JUCE would open the list at the press already. If the user scrolled the page by this component, the
+    // release would then select something.
     void mouseDown (const juce::MouseEvent& event) override
     {
         isPressed = isEnabled() && event.mods.isLeftButtonDown() && ! isPopupActive();
