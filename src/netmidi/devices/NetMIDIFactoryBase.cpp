@@ -22,9 +22,9 @@ using Tarv::BString;
 
 NetMIDIFactoryBase::NetMIDIFactoryBase (const BString& factoryName, const BString& section,
                                         bool isOfEndpoints) :
-    alertCheckTimer (this, 200, false, "NetMidiCheckAlerts"),
     settingsSection (section),
     hasEndpoints (isOfEndpoints),
+    alertCheckTimer (this, 200, false, "NetMidiCheckAlerts"),
     changeTimer (this, 10, false, factoryName + " onChange")
 {
     KsMasterBase::addMasterListener (this);
@@ -127,7 +127,7 @@ void NetMIDIFactoryBase::start()
         return;
     startedChanged();
     notifyChanged (false);
-    alertCheckTimer.start();
+    updateAlertSoon();
 }
 
 void NetMIDIFactoryBase::stop()
@@ -250,7 +250,10 @@ void NetMIDIFactoryBase::onTimer (Tarv::BTimer* timer)
         listeners.callNewestFirst ([this] (Listener& called) { called.factoryChanged (*this); });
     }
     else if (timer == &alertCheckTimer)
+    {
+        isAlertCheckDue = false;
         showIncomingConnectionAlert();
+    }
 }
 
 // Doesn't delete the device itself, because the caller may be on one of the device's threads, or hold the
@@ -327,7 +330,6 @@ void NetMIDIFactoryBase::setPortNamePrefix (bool isInput, const BString& prefix)
 void NetMIDIFactoryBase::removeAllDevices()
 {
     changeTimer.stop();
-    alertCheckTimer.stop();
     const ChangeBatch batch (*this);
     for (const auto& device : getDevices())
         device->markDeleted();

@@ -422,8 +422,7 @@ void M2NetClientDevice::notifyChanged (int32_t changes)
         const auto kind = now == PasswordAuthPending ? password : userAndPassword;
         sessions.callNewestFirst ([&] (M2NetDevice::Listener& listener)
                                   { listener.authenticationRequested (*this, kind, failures); });
-        if (factory->isStarted())
-            factory->alertCheckTimer.start();
+        factory->updateAlertSoon();
     }
     if ((changes & hostIsAsking) != 0)
         sessions.callNewestFirst ([&] (M2NetDevice::Listener& listener)

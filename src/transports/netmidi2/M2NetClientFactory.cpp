@@ -117,8 +117,7 @@ void M2NetClientFactory::onAlertAction (const BString& alertId, const BString& a
         return;
     if (const auto device = findDeviceById (action.substring (BString (cancelAction).length())))
         device->disconnectAndForget (NetMIDIDeviceBase::refused, {});
-    if (isStarted())
-        alertCheckTimer.start();
+    updateAlertSoon();
 }
 
 void M2NetClientFactory::handleMasterCommand (Tarv::BStringList& arguments)

@@ -234,8 +234,7 @@ void M2NetDevice::onIncomingConnection()
         setConnected();
         M2NetFactoryBase::endSecondSession (*this);
     }
-    if (factory->isStarted())
-        factory->alertCheckTimer.start();
+    factory->updateAlertSoon();
 }
 
 // Returns true once in each session, if another thread hasn't ended it meanwhile.

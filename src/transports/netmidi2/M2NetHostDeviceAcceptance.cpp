@@ -290,8 +290,7 @@ void M2NetHostDevice::decideAcceptance()
     if (authenticatedBy != noCredentials && NetworkSwitches::isPasswordEnough())
         return accept ("client authenticated with password, accept connection");
     pendingTimer.startUnlessRunning (answerDelay);
-    if (factory->isStarted())
-        factory->alertCheckTimer.start();
+    factory->updateAlertSoon();
 }
 
 void M2NetHostDevice::accept (const char* reason)

@@ -163,8 +163,7 @@ void RtpMidiDevice::onIncomingConnection()
         setConnected();
         RtpMidiFactoryBase::endSecondSession (*this);
     }
-    if (factory->isStarted())
-        factory->alertCheckTimer.start();
+    factory->updateAlertSoon();
 }
 
 // Returns true once in each session, if another thread hasn't ended it meanwhile.

@@ -241,8 +241,8 @@ void RtpMidiHostDevice::decide (const RtpMidiSessionCommand& invitation, const B
         Tarv::logInfo ("Incoming connection request from '%s': %s", getVisibleName().c_str(), reason);
         accept();
     }
-    else if (factory->isStarted())
-        factory->alertCheckTimer.start();
+    else
+        factory->updateAlertSoon();
 }
 
 // If the user accepts the peer, it is accepted without a question from then on. This function also accepts
