@@ -107,6 +107,7 @@ private:
     void swipeTo (int offset);
     void showLook();
     void layoutContent() override;
+    void rowRestored() override;
     void rowDeleteFinished() override;
 
     NetMIDIHostEntryProvider& provider;
