@@ -175,6 +175,7 @@ private:
             {
                 row.state = Row::Returning;
                 row.identity = *known;
+                strikeManualHost (row.identity);
             }
             incoming.add (row);
         }
