@@ -1,6 +1,7 @@
 #include "platform/linux/network/dns_browser.h"
 #include "platform/linux/network/dns_responder.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 

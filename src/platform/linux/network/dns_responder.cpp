@@ -1,5 +1,6 @@
 #include "platform/linux/network/dns_responder.h"
 
+#include <algorithm>
 #include <utility>
 
 // The services and their announcements.

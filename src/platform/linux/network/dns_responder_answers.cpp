@@ -1,5 +1,6 @@
 #include "platform/linux/network/dns_responder.h"
 
+#include <algorithm>
 #include <utility>
 
 // Which records of the services are sent, when, and to which computers.

@@ -1,5 +1,7 @@
 #include "platform/linux/network/dns_responder.h"
 
+#include <algorithm>
+
 // Finds names for the services and the host that no other computer on the network uses.
 namespace platform::dns
 {

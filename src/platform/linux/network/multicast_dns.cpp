@@ -1,5 +1,6 @@
 #include "platform/linux/network/multicast_dns.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace platform
