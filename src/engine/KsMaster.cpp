@@ -128,7 +128,13 @@ void KsMaster::shutdown()
     saveTimer.stopAndWait();
     auto* midi = MidiManager::getExisting();
     if (settingsFile && midi != nullptr)
+    {
         saveSettings(); // while all connections still exist
+        if (settingsFile->isFailing())
+            Tarv::logError ("The last changes are lost, because the settings can't be written to %s. Perhaps "
+                            "the disk is full.",
+                            settingsFile->getPath().c_str());
+    }
     settingsFile.reset();
     waitingProject = nullptr; // if its drive answers later, nothing happens
 

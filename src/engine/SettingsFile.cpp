@@ -208,6 +208,12 @@ bool SettingsFile::finish()
     return isDone;
 }
 
+bool SettingsFile::isFailing()
+{
+    const Lock hold (disk);
+    return hasFailed;
+}
+
 bool SettingsFile::writeNext()
 {
     std::optional<std::string> text;

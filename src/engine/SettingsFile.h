@@ -42,6 +42,10 @@ public:
     // Waits until the settings of the last call are on the disk. Returns false if that fails.
     bool finish();
 
+    // Whether the settings of the last call couldn't be written. False if the path is no file, such as
+    // /dev/null.
+    bool isFailing();
+
 private:
     class Writer : public Tarv::BThread
     {
