@@ -113,10 +113,13 @@ void M2NetDevice::handleRetransmitRequest (const M2NetPacketR& command)
         return sendNak (M2Net::nakMalformed, command);
 
     std::optional<uint16_t> missing;
+    Tarv::Duration age;
     {
         const Lock hold (dataLock);
+        age = sendQueue.getAge (command.data16());
         missing = sendQueue.retransmit (command.data16(), command.getNumber16 (0), factory->now());
     }
+    silenceWatch.gapEnded (age, getVisibleName());
     if (! missing)
         return;
     M2NetPacketW packet;

@@ -1,6 +1,7 @@
 #include "transports/rtpmidi/ClockSync.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Tr
 {
@@ -18,6 +19,8 @@ ClockSync::Exchange& ClockSync::take (uint64_t sent)
 void ClockSync::asked (uint64_t now)
 {
     firstAsked = std::min (firstAsked, now);
+    if (openCount++ == 0)
+        firstOpen = now;
     take (now);
 }
 
@@ -33,6 +36,8 @@ bool ClockSync::answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint
 {
     if (sent == 0 || now < sent || now - sent >= longestRoundTrip + 10 || (askedHere && sent < firstAsked))
         return false;
+    if (askedHere)
+        gap = Tarv::Duration (std::exchange (openCount, 0) > 3 ? (now - firstOpen) / 10 : 0);
     auto* const known = std::find_if (exchanges.begin(), exchanges.end(),
                                       [&] (const Exchange& exchange) { return exchange.sent == sent; });
     auto& exchange = askedHere && known != exchanges.end() ? *known : take (sent);

@@ -25,6 +25,10 @@ public:
     // Returns false if that time makes no sense, or if the question is from before `clear`.
     bool answered (bool askedHere, uint64_t sent, uint64_t peerTime, uint64_t now);
 
+    // Returns for how long the peer had answered nothing before its last answer. Returns 0 if it had left
+    // fewer than three questions without an answer, because single datagrams get lost in any Wi-Fi.
+    Tarv::Duration getGap() const { return gap; }
+
     int getLatency() const { return lastLatency; } // the last one, in microseconds; 0 if it is unknown
 
     int getAverageLatency() const;
@@ -43,6 +47,9 @@ private:
     size_t next = 0;
     uint64_t firstAsked = std::numeric_limits<uint64_t>::max();
     int lastLatency = 0;
+    uint64_t firstOpen = 0; // the first question since the last answer
+    int openCount = 0;
+    Tarv::Duration gap{};
 };
 
 // What the silence of a peer means.

@@ -1,4 +1,5 @@
 #include "support/SysEx.h"
+#include "transports/common/GapStory.h"
 #include "transports/netmidi2/M2NetFixture.h"
 
 #include <chrono>
@@ -66,6 +67,12 @@ TEST_F (M2NetSessionTest, notesOfASilentPeerEndSoon)
     auto& client = connectClient();
     openPort (getHostSession());
     endsNotesOfSilentPeer (client, getHostSession());
+}
+
+TEST_F (M2NetSessionTest, gapsAreInTheLogsOfBothSides)
+{
+    auto& client = connectClient();
+    logsGapsOnBothSides (wire, client, getHostSession());
 }
 
 // Some peers put all commands that are due into one datagram.

@@ -1,4 +1,5 @@
 #include "midi/ports/HeardMessages.h"
+#include "transports/common/GapStory.h"
 #include "transports/rtpmidi/RtpMidiFixture.h"
 
 #include <set>
@@ -412,6 +413,12 @@ TEST_F (RtpMidiSessionTest, notesOfASilentPeerEndSoon)
     auto& client = connectClient();
     openHostPort();
     endsNotesOfSilentPeer (client, getHostSession());
+}
+
+TEST_F (RtpMidiSessionTest, gapsAreInTheLogsOfBothSides)
+{
+    auto& client = connectClient();
+    logsGapsOnBothSides (wire, client, getHostSession());
 }
 
 // Over a wireless network that loses nearly every third datagram.
