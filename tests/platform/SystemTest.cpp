@@ -325,3 +325,41 @@ TEST (System, browserGetsTheAddressAsOneWord)
     EXPECT_FALSE (openUrl ("https://host/"));
     setenv ("PATH", path.c_str(), 1);
 }
+
+TEST (System, aPageOpensInTheBrowserEvenIfSuchFilesBelongToAnEditor)
+{
+    const auto folder = testFolder();
+    const auto seen = folder / "seen";
+    const auto addProgram = [&] (const char* name, const std::string& script)
+    {
+        std::ofstream (folder / name) << "#!/bin/sh\n" << script << '\n';
+        fs::permissions (folder / name, fs::perms::owner_all);
+    };
+    for (const auto* opener : { "browser", "xdg-open" })
+        addProgram (opener, "printf '%s|' \"${0##*/}\" \"$@\" > " + seen.string() + ".new\nmv " + seen.string()
+                                + ".new " + seen.string());
+    addProgram ("systemd-run", "shift 3; exec \"$@\"");
+    fs::create_directory (folder / "applications");
+    std::ofstream (folder / "applications/browser.desktop")
+        << "[Desktop Entry]\nExec=browser --forward @@u %u @@\n[Desktop Action private]\nExec=other %u\n";
+    const std::string path = std::getenv ("PATH");
+    setenv ("PATH", (folder.string() + ":" + path).c_str(), 1);
+    setenv ("XDG_DATA_HOME", folder.c_str(), 1);
+
+    // The answer to the question for the user's browser; what is started.
+    const std::pair<const char*, const char*> cases[] = {
+        { "browser.desktop", "browser|--forward|@@u|file:///a%20b|@@|" },
+        { "removed.desktop", "xdg-open|file:///a%20b|" },
+        { "", "xdg-open|file:///a%20b|" },
+    };
+    for (const auto& [browser, expected] : cases)
+    {
+        addProgram ("xdg-mime", std::string ("echo ") + browser);
+        fs::remove (seen);
+        openPage ("file:///a%20b", [] { ADD_FAILURE(); });
+        EXPECT_TRUE (support::waitFor ([&] { return fs::exists (seen); }));
+        EXPECT_EQ (readFile (seen), expected) << browser;
+    }
+    unsetenv ("XDG_DATA_HOME");
+    setenv ("PATH", path.c_str(), 1);
+}

@@ -112,8 +112,11 @@ std::optional<StartupEntry> readStartupEntry (const std::string& path)
 {
     StartupEntry entry;
     std::ifstream file (path);
+    bool isInEntry = false;
     for (std::string line; std::getline (file, line);)
     {
+        if (line.starts_with ('[') && std::exchange (isInEntry, true))
+            break; // From here on, there are other commands, such as one that opens a private window.
         const auto end = line.find ('=');
         const auto key = line.substr (0, end);
         const auto value = withoutBackslashes (end == std::string::npos ? "" : line.substr (end + 1));
