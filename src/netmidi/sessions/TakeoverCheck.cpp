@@ -58,7 +58,9 @@ void TakeoverCheck::renewAnswer (Tarv::Time now, int64_t answers, const std::fun
 {
     {
         const Lock hold (lock);
-        if (now - lastAsked < repeatInterval)
+        // A peer that hasn't answered yet gets no new question here. Otherwise its silence would seem to have
+        // begun with the first question, although it has answered that one.
+        if (! answered || now - lastAsked < repeatInterval)
             return;
         isRenewing = true;
         answersBefore = answers;

@@ -84,6 +84,16 @@ TEST (TakeoverCheck, decidesWhetherANewcomerIsThePeer)
     }
 }
 
+// A newcomer went away before it was told that the peer has answered. Much later, the peer is asked because
+// of another session. A moment after that question, its silence doesn't mean anything yet.
+TEST (TakeoverCheck, givesThePeerTimeForEachAnswer)
+{
+    TakeoverCheck question;
+    question.judge (at (0), 7, true, [] {});
+    question.renewAnswer (at (20000), 8, [] {});
+    EXPECT_EQ (question.judge (at (20001), 8, true, [] {}), TakeoverVerdict::isUnclear);
+}
+
 // A claim lasts as long as it is repeated.
 TEST (TakeoverCheck, tellsHowLongThePlaceIsClaimed)
 {
