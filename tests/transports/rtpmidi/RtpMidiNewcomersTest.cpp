@@ -490,6 +490,22 @@ TEST_F (RtpMidiNewcomers, theUserIsAskedAboutOneAfterTheOther)
         });
 }
 
+// Otherwise the question would stay until the end of the program, and the user's answer would do nothing.
+TEST_F (RtpMidiNewcomers, theUserIsNotAskedOnceTheProtocolHasStopped)
+{
+    const auto isAsked = []
+    {
+        const auto alerts = Tarv::Alerts::getInstance()->getAlerts();
+        return std::ranges::any_of (alerts, [] (const auto& alert)
+                                    { return alert.text == "\"Kiosk\" wants to connect."; });
+    };
+    EXPECT_FALSE (getsIn ("Kiosk", 9, 0x0A000063, 1));
+    ASSERT_TRUE (waitFor (isAsked));
+    hosts.isRunning = false;
+    hosts.stop();
+    EXPECT_TRUE (waitFor ([&] { return ! isAsked(); }));
+}
+
 TEST_F (RtpMidiNewcomers, tenDevicesOfOneAddressComeAndGoInAMinute)
 {
     int asked = 0;
