@@ -225,6 +225,7 @@ private:
     std::atomic<State> state{ Idle };
     bool isReported GUARDED_BY (lock) = false; // whether it has been reported as connected
     std::atomic<bool> mustCompareSessions{ false };
+    std::atomic<Tarv::Time> lastHeardElsewhere{ Tarv::longAgo }; // not at the address of the session
     SessionTimers::Timer timeoutTimer, clockTimer, feedbackTimer, syncNoticeTimer, endingsTimer;
 
     Tarv::BNetAddress peerAddress GUARDED_BY (lock); // unset until the peer has answered or invited
