@@ -143,6 +143,7 @@ void RtpMidiClientDevice::beginInviting()
     {
         const Lock hold (lock);
         attempts = invitedAddress = 0;
+        invitedPlaces.clear();
         remoteSsrc = 0;
         do
             token = Tarv::random32();
@@ -171,8 +172,31 @@ void RtpMidiClientDevice::invite (bool onDataPort, bool isLogged)
             address = remote.addresses[invitedAddress];
         if (! onDataPort && isLeftToOther (address))
             return;
+        if (! onDataPort && ! invitedPlaces.contains (address))
+            invitedPlaces.add (address);
     }
     sendTo (address, packet, onDataPort, isLogged || Tarv::BLogger::instance()->logIO);
+}
+
+// Discovery may report late that the peer has moved. Then the computer that has the old address now has got
+// the invitation, and asks its user. Without this goodbye, it would ask for another minute.
+void RtpMidiClientDevice::withdrawInvitations()
+{
+    RtpMidiPacket goodbye;
+    Tarv::BList<BNetAddress> left;
+    {
+        const Lock hold (lock);
+        if (getState() != InvitationSent)
+            return;
+        for (const auto& place : invitedPlaces)
+            if (! remote.addresses.contains (place))
+                left.add (place);
+        for (const auto& place : left)
+            invitedPlaces.remove (place);
+        goodbye.makeSessionCommand (RtpMidiPacket::bye, token, localSsrc, {});
+    }
+    for (const auto& place : left)
+        sendTo (place, goodbye, false);
 }
 
 void RtpMidiClientDevice::inviteAgain()
@@ -182,6 +206,7 @@ void RtpMidiClientDevice::inviteAgain()
     const auto now = getState();
     if (! isInviting())
         return inviteTimer.stop();
+    withdrawInvitations();
     {
         const Lock hold (lock);
         const auto count = remote.addresses.size();
