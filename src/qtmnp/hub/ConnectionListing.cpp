@@ -1,5 +1,7 @@
 #include "qtmnp/hub/ConnectionListing.h"
 
+#include "netmidi/peers/Peers.h"
+
 #include <algorithm>
 #include <iterator>
 #include <list>
@@ -31,6 +33,19 @@ public:
     {
         const auto found = byPeer.find (peer);
         return found == byPeer.end() ? nullptr : &*found->second;
+    }
+
+    // The row of an absent friend that was last connected at this address.
+    Row* findAbsentFriend (const BNetAddress& place)
+    {
+        const auto found =
+            std::find_if (rows.begin(), rows.end(),
+                          [&] (const Row& row)
+                          {
+                              return ! row.identity.address.hasAddress()
+                                     && Peers::instance()->isPlaceOfFriend (place, row.identity.peer);
+                          });
+        return found == rows.end() ? nullptr : &*found;
     }
 
     void remove (const PeerKey& peer)
@@ -195,6 +210,14 @@ private:
     {
         for (const auto& address : manualHosts)
         {
+            auto* friendThere = outgoing.findAbsentFriend (address);
+            if (friendThere == nullptr)
+                friendThere = incoming.findAbsentFriend (address);
+            if (friendThere != nullptr)
+            {
+                friendThere->identity.address = address;
+                continue;
+            }
             Row row{ ConnectionKind::outgoing, Row::Offline, {}, false };
             row.identity.name = directIpName (address, facts.directoryPort);
             row.identity.device = directIpDevice;
