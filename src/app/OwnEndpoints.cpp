@@ -3,11 +3,14 @@
 #include "foundation/InstanceId.h"
 #include "foundation/Singleton.h"
 #include "midi/master/KsMasterBase.h"
+#include "platform/lock.h"
 #include "qtmnp/hub/NetMidiManagerImpl.h"
 #include "transports/netmidi2/M2NetClientFactory.h"
 #include "transports/netmidi2/M2NetHostFactory.h"
 #include "transports/rtpmidi/RtpMidiClientFactory.h"
 #include "transports/rtpmidi/RtpMidiHostFactory.h"
+
+#include <utility>
 
 using namespace Tr;
 
@@ -18,7 +21,20 @@ OwnEndpoints* OwnEndpoints::getInstance()
     return theEndpoints.get();
 }
 
-OwnEndpoints::OwnEndpoints()
+// Remembered guests belong to endpoints that may not exist yet. This gives these endpoints their new names.
+static void renameEndpointsOfGuests (const NetMIDIFactoryBase& hosts, const Tarv::BString& former,
+                                     const Tarv::BString& name)
+{
+    for (const auto& guest : hosts.getDevices())
+    {
+        const Lock hold (guest->lock);
+        if (const auto known = guest->local.getOwnName();
+            known == former || known.startsWith ((former + ":").c_str()))
+            guest->local.name = guest->local.displayName = name + known.substring (former.length());
+    }
+}
+
+OwnEndpoints::OwnEndpoints() : formerName (NetMidiManagerImpl::getInstance()->getLocalIdentity().name)
 {
     KsMasterBase::addMasterListener (this);
     NetMidiManagerImpl::getInstance()->connectionListeners.add (this);
@@ -62,10 +78,15 @@ void OwnEndpoints::allConnectionsAllowed (bool areAllowed)
 void OwnEndpoints::localIdentityChanged()
 {
     const auto name = NetMidiManagerImpl::getInstance()->getLocalIdentity().name;
+    const auto former = std::exchange (formerName, name);
     M2NetClientFactory::getInstance()->setLocalEndpointName (name);
     if (const auto host = M2NetHostFactory::getInstance()->findMainHost())
         host->setName (name);
+    else
+        renameEndpointsOfGuests (*M2NetHostFactory::getInstance(), former, name);
     RtpMidiClientFactory::getInstance()->setLocalEndpointName (name);
     if (const auto host = RtpMidiHostFactory::getInstance()->findMainHost())
         host->setName (name);
+    else
+        renameEndpointsOfGuests (*RtpMidiHostFactory::getInstance(), former, name);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/AutoDelete.h"
+#include "foundation/BString.h"
 #include "midi/master/KsMasterListener.h"
 #include "qtmnp/hub/NetMidiConnectionListener.h"
 
@@ -20,4 +21,6 @@ private:
     void beforeStartup() override;
     void localIdentityChanged() override;
     void allConnectionsAllowed (bool areAllowed) override;
+
+    Tarv::BString formerName; // this computer's network name before its next change
 };
