@@ -432,6 +432,9 @@ HubFacts HubStatus::getFacts (bool isFull)
         return facts;
 
     facts.addressAdvice = Tr::AddressAdvice::getInstance()->getText();
+    facts.absenceAdvice = Tr::AddressAdvice::getInstance()->getTextAboutAbsentFriends (
+        "type its address, which \"hostname -I\" shows there: " + quoteForShell (programName)
+        + " -netAddManualIP ADDRESS");
     facts.inputs = listPorts (true);
     facts.outputs = listPorts (false);
     for (int i = 0; const auto* route = Tr::MIDIRouter::instance()->getRoute (i); ++i)

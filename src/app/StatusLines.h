@@ -63,6 +63,7 @@ struct HubFacts
     std::vector<std::pair<Tarv::BString, Tarv::BString>> alerts;
     bool isFull = false;         // whether the facts are for the full list, which also needs the following
     Tarv::BString addressAdvice; // see Tr::AddressAdvice
+    Tarv::BString absenceAdvice; // the same, but only for a user who misses another computer
     std::vector<Tarv::BString> inputs, outputs; // names of the ports
 
     struct Route

@@ -190,6 +190,36 @@ TEST (StatusLines, sayThatTheCableHasNoAddress)
     }
 }
 
+// Some Wi-Fi networks hide computers from each other. A user whose band is complete needs no advice.
+TEST (StatusLines, sayHowToReachAComputerThatIsMissed)
+{
+    const struct
+    {
+        std::vector<std::pair<const char*, PeerState>> peers;
+        bool isAnyMissed;
+    } cases[] = {
+        { {}, true },
+        { { { "stage", PeerState::neverCame } }, true },
+        { { { "attic", PeerState::isConnected }, { "stage", PeerState::isGone } }, true },
+        { { { "attic", PeerState::isConnected }, { "stage", PeerState::isThere } }, false },
+        { { { "stage", PeerState::isConnected }, { "stage", PeerState::isGone } }, false }, // two protocols
+    };
+
+    for (const auto& [peers, isAnyMissed] : cases)
+    {
+        HubFacts facts;
+        facts.isFull = true;
+        facts.absenceAdvice = "Type its address.";
+        for (const auto& [name, state] : peers)
+        {
+            facts.connections.emplace_back().name = name;
+            facts.connections.back().state = state;
+        }
+        const auto lines = makeFullList (facts);
+        EXPECT_EQ (lines.end()[-3].text == facts.absenceAdvice, isAnyMissed) << lines[0].text;
+    }
+}
+
 TEST (StatusLines, tellOfAPeerWithTwoProtocolsWhatCounts)
 {
     const struct

@@ -50,12 +50,12 @@ Tarv::BString AddressAdvice::getText() const
            "\"Automatic\". Then pull out the cable for 10 seconds.";
 }
 
-Tarv::BString AddressAdvice::getTextAboutAbsentFriends() const
+Tarv::BString AddressAdvice::getTextAboutAbsentFriends (const Tarv::BString& wayToConnect) const
 {
     if (checksInWiFi < patience || ! NetworkSwitches::isDiscoveryEnabled())
         return {};
-    return "If the others are on, this Wi-Fi may keep computers apart, as in many venues. Then use a router "
-           "of your own, or a cable.";
+    return "The Wi-Fi of many phones and venues keeps computers apart. If one is on, but isn't found, "
+           + wayToConnect;
 }
 
 } // namespace Tr

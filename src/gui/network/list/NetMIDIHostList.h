@@ -14,7 +14,6 @@
 class MultilineLabel;
 class RootWindowController;
 class SubPanelPropertyComponent;
-class TarvLabel;
 
 // The list of all devices in the network, of all protocols, sorted by name. Hidden devices are on a page of
 // their own. Other components can be added above and below the devices. The list must be inside a scroll box.
@@ -94,8 +93,7 @@ private:
     std::vector<std::unique_ptr<juce::Component>> headers;
     std::vector<Link> links;
     RowStack rows{ *this };
-    std::unique_ptr<TarvLabel> emptyLabel;
-    std::unique_ptr<MultilineLabel> addressAdvice; // see Tr::AddressAdvice
+    std::unique_ptr<MultilineLabel> advice; // about devices that are missing
     // One of `links`, created for the first hidden device.
     SubPanelPropertyComponent* hiddenDevicesRow = nullptr;
     SafePointer<SolidComponent> hiddenDevicesPage;
