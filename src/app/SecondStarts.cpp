@@ -49,7 +49,7 @@ std::optional<int> SecondStarts::becomeTheHub (const TypedCommands& words)
     {
         std::vector<std::string> lines;
         const auto print = [&] (std::string_view line) { std::puts (lines.emplace_back (line).c_str()); };
-        const auto [result, code] = platform::handOverCommandLine (words, print);
+        const auto [result, code, wayToGoOn] = platform::handOverCommandLine (words, print);
         if (result == platform::HandOver::taken)
         {
             // A user who has clicked the program's icon sees no terminal. A hub without a window sends two
@@ -57,6 +57,17 @@ std::optional<int> SecondStarts::becomeTheHub (const TypedCommands& words)
             if (words.empty() && lines.size() == 2)
                 platform::leaveNotice (productName, lines[0] + " " + lines[1]);
             return code;
+        }
+        if (result == platform::HandOver::isPaused)
+        {
+            const auto text =
+                "Tarv Network is paused, probably by Ctrl+Z, and takes no commands. To let it go on, "
+                "type fg in its terminal, or in any other one: "
+                + wayToGoOn;
+            std::puts (text.c_str());
+            if (words.empty())
+                platform::leaveNotice (productName, text);
+            return 1;
         }
         if (result == platform::HandOver::noAnswer)
         {

@@ -336,8 +336,8 @@ TEST_F (OnTheDesktop, movesItsIconWhenAPanelComesOrGoes)
     }
 }
 
-// The hub may run as a service or in another terminal, or it may hang. A click on the program's icon must not
-// seem to do nothing.
+// The hub may run as a service or in another terminal, or it may be paused. A click on the program's icon
+// must not seem to do nothing.
 TEST_F (OnTheDesktop, tellsOfAHubThatShowsNoWindow)
 {
     NoticeBoard notices;
@@ -357,7 +357,7 @@ TEST_F (OnTheDesktop, tellsOfAHubThatShowsNoWindow)
 
     hub->freeze();
     later ({});
-    EXPECT_TRUE (notices.holds ("Tarv Network is running but does not answer. Try again in a minute."));
+    EXPECT_TRUE (notices.holds ("Tarv Network is paused, probably by Ctrl+Z"));
     hub->goOn();
 }
 

@@ -91,14 +91,14 @@ TEST (Hub, takesTheWordsOfLaterStarts)
     EXPECT_THAT (secondStart ({ "-close" }), Not (HasSubstr ("MIDIManager started.")));
 }
 
-// The hub is suspended, as with Control-Z in its terminal. A -close that is typed meanwhile gives up after 10
-// s.
+// The hub is suspended, as with Control-Z in its terminal. A -close that is typed meanwhile says so, and
+// isn't executed later.
 TEST (Hub, canBeReachedAfterAPause)
 {
     LaunchedProgram running (hub());
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     running.freeze();
-    EXPECT_THAT (secondStart ({ "-close" }), HasSubstr ("does not answer"));
+    EXPECT_THAT (secondStart ({ "-close" }), HasSubstr ("type fg in its terminal"));
     running.goOn();
     EXPECT_THAT (secondStart ({ "-list" }), HasSubstr ("Inputs: "));
     EXPECT_THAT (secondStart ({ "-close" }), HasSubstr ("Done."));

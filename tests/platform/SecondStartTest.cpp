@@ -126,6 +126,43 @@ TEST (SecondStart, findsAProgramWhoseDriveHoldsNoSockets)
     expectFoundWithout (home, [] {});
 }
 
+// The program is paused, as with Ctrl-Z, or busy. When it continues, the second start has given up long ago.
+TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
+{
+    for (const bool isPaused : { true, false })
+    {
+        const Signal ready, isFree;
+        const auto running = startProcess (
+            [&]
+            {
+                support::EventQueue events;
+                watchSecondStarts (
+                    [&] (const Start& start)
+                    {
+                        events.add (isFree.await() && ! start->isWaiting() ? "has gone" : "waits");
+                        return true;
+                    });
+                const auto isTold = ready.give();
+                const auto event = events.next();
+                return isTold && event == "has gone" ? 0 : 1;
+            });
+        ASSERT_TRUE (ready.await());
+        if (isPaused)
+        {
+            kill (running, SIGSTOP);
+            waitpid (running, nullptr, WUNTRACED); // until it has stopped
+        }
+        const auto begin = std::chrono::steady_clock::now();
+        const auto answer = handOverCommandLine ({ "word" });
+        EXPECT_EQ (answer.result, isPaused ? HandOver::isPaused : HandOver::noAnswer);
+        EXPECT_EQ (answer.wayToGoOn, isPaused ? "kill -CONT " + std::to_string (running) : "");
+        EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (isPaused ? 3 : 13));
+        kill (running, SIGCONT);
+        EXPECT_TRUE (isFree.give());
+        EXPECT_EQ (WEXITSTATUS (waitForEnd (running)), 0);
+    }
+}
+
 TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
 {
     const Signal ready, seen;
@@ -152,34 +189,6 @@ TEST (SecondStart, waitsForTheEndOfAProgramThatTakesNoWordsAnyMore)
     EXPECT_TRUE (watchSecondStarts ([] (const Start&) { return true; }));
     watchSecondStarts (nullptr);
     EXPECT_EQ (waitForEnd (running), 0);
-}
-
-// The program is stopped, as with Ctrl-Z. When it continues, the second start has given up long ago.
-TEST (SecondStart, givesUpAProgramThatDoesNotAnswer)
-{
-    const Signal ready;
-    const auto running = startProcess (
-        [&]
-        {
-            support::EventQueue events;
-            watchSecondStarts (
-                [&] (const Start& start)
-                {
-                    events.add (start->isWaiting() ? "waits" : "has gone");
-                    return true;
-                });
-            const auto isTold = ready.give();
-            const auto event = events.next();
-            return isTold && event == "has gone" ? 0 : 1;
-        });
-    ASSERT_TRUE (ready.await());
-    kill (running, SIGSTOP);
-    waitpid (running, nullptr, WUNTRACED); // until it has stopped
-    const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ (handOver ({ "word" }), HandOver::noAnswer);
-    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (13));
-    kill (running, SIGCONT);
-    EXPECT_EQ (WEXITSTATUS (waitForEnd (running)), 0);
 }
 
 TEST (SecondStart, getsItsAnswer)
