@@ -26,8 +26,8 @@ MIDIAliasEditPanel::MIDIAliasEditPanel (Tr::MIDIAlias& editedAlias) :
     header.setMinimumHorizontalScale (1);
     addAndMakeVisible (header);
     addAndMakeVisible (list);
-    list.setFilter ([this, ofDevices = findPortsOfDevices()] (const PortFacts& port)
-                    { return port.isPort() || (port.alias != &alias && ofDevices.contains (port.alias)); });
+    list.setFilter ([this] (const PortFacts& port)
+                    { return port.isPort() || (port.isExpected && port.alias != &alias); });
 
     // The assigned port can be selected even if it is unplugged or disappears while this page is open.
     if (shownDevice == Tr::MIDIAlias::noPersistentDeviceText)

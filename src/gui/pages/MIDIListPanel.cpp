@@ -88,7 +88,7 @@ void MIDIListPanel::fill (const Selection& selection)
     const bool isPinned = std::find (pinned.begin(), pinned.end(), selection.alias) != pinned.end();
     if (selection.alias != nullptr && ! isPinned)
         pinned.push_back (selection.alias);
-    entries = PortOrder::list (collectPorts(), flags, filter, pinned);
+    entries = PortOrder::list (collectPorts (true), flags, filter, pinned);
     {
         const juce::ScopedValueSetter<bool> hold (holdsNotices, true);
         updateContent();

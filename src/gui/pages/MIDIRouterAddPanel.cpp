@@ -19,13 +19,14 @@ static int listFlags (bool forSources)
            | PortOrder::showAliases | MIDIListPanel::directionPrefix;
 }
 
-// Leaves out ports that are neither present nor needed.
+// Leaves out ports that are neither present nor needed nor expected.
 static bool isOffered (const PortFacts& port)
 {
     if (port.isRequested())
         return true;
     const bool isAbsent = port.isKnown && ! port.isPresent;
-    return ! port.device.isEmpty() && (! isAbsent || port.state == Tr::MidiManager::missingRequested);
+    return port.isExpected || port.isDeviceExpected
+           || (! port.device.isEmpty() && (! isAbsent || port.state == Tr::MidiManager::missingRequested));
 }
 
 MIDIRouterAddPanel::MIDIRouterAddPanel (MIDIRouterAddPanelListener& pageListener,
@@ -52,14 +53,9 @@ MIDIRouterAddPanel::MIDIRouterAddPanel (MIDIRouterAddPanelListener& pageListener
                                                                 &sources, &destinations })
         addAndMakeVisible (child);
 
-    const auto filter = [ofDevices = findPortsOfDevices()] (const PortFacts& port)
-    {
-        const auto* device = Tr::MIDIAliasManager::instance()->findAlias (port.device, port.direction);
-        return isOffered (port) || ofDevices.contains (port.alias) || ofDevices.contains (device);
-    };
     for (auto* list : { &sources, &destinations })
     {
-        list->setFilter (filter);
+        list->setFilter (isOffered);
         list->addListener (this);
     }
     if (route != nullptr)

@@ -4,7 +4,6 @@
 #include "midi/ports/MidiManager.h"
 
 #include <cstdint>
-#include <set>
 #include <vector>
 
 // A snapshot of what the pages show of an alias. It also describes ports, because each port has an alias with
@@ -20,6 +19,12 @@ struct PortFacts
     Tr::MidiManager::AliasPortState state = Tr::MidiManager::noAlias;
     bool isKnown = false; // whether the MIDI manager has an entry for the port
     bool isPresent = false;
+
+    // Whether this is the port of a network device that is connected or expected back. Offer it while the
+    // device is off, too. Otherwise the user would choose the device's virtual port, which leads to programs
+    // on this computer.
+    bool isExpected = false;
+    bool isDeviceExpected = false; // the same for `device`
 
     bool hasFlag (uint32_t bits) const { return (flags & bits) != 0; }
 
@@ -51,10 +56,7 @@ struct RouteFacts
 };
 
 // These return all ports and aliases, and all routes that aren't deleted, in the order of their managers.
-// Don't call these functions while painting, because they may search for ports.
-std::vector<PortFacts> collectPorts();
+// Don't call these functions while painting, because they may search for ports. With `addExpected`, the
+// result also contains expected ports that haven't been used yet.
+std::vector<PortFacts> collectPorts (bool addExpected = false);
 std::vector<RouteFacts> collectRoutes();
-
-// Returns the ports of all network devices that are connected or expected back. Offer them while their device
-// is off, too. Otherwise the user would choose its virtual port, which leads to programs on this computer.
-std::set<const Tr::MIDIAlias*> findPortsOfDevices();

@@ -3,9 +3,9 @@
 namespace Tr
 {
 
-// Called when ports appear, vanish, close unexpectedly, lose their line or get it back, and when no port has
-// to be retried any more. For other openings and closings, see MidiManagerDeviceControlListener. See
-// MidiManager::listListeners.
+// Called when ports appear, vanish, close unexpectedly, lose their line or get it back, when no port has to
+// be retried any more, and when other network devices are expected back. For other openings and closings, see
+// MidiManagerDeviceControlListener. See MidiManager::listListeners.
 class MidiDeviceListListener
 {
 public:

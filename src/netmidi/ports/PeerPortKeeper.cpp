@@ -237,7 +237,9 @@ void PeerPortKeeper::onTimer (Tarv::BTimer*)
         for (const auto& group : makeGroups (members))
             updateGroup (group, settings);
     }
-    publish (members);
+    if (publish (members)) // Pages offer the ports of absent devices, too.
+        manager->listListeners.callNewestFirst ([] (MidiDeviceListListener& listener)
+                                                { listener.listChanged(); });
     for (const auto& member : members)
         if (report (member))
             for (const auto& other : members)

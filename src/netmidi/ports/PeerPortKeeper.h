@@ -171,7 +171,7 @@ private:
     void takeStored();
     void restore (const Group&);
     void checkGuess (const Group&, Port&);
-    void publish (const Members&);
+    bool publish (const Members&); // returns whether this changes the result of listDevicePorts
     StoredPeerPorts makeTable() const;
 
     // PeerPortKeeper.cpp

@@ -139,7 +139,7 @@ void PeerPortKeeper::checkGuess (const Group& group, Port& port)
     port.name.clear();
 }
 
-void PeerPortKeeper::publish (const Members& members)
+bool PeerPortKeeper::publish (const Members& members)
 {
     std::set<BString> names;
     decltype (devices) owners;
@@ -167,9 +167,10 @@ void PeerPortKeeper::publish (const Members& members)
     const Lock hold (lock);
     portNames = std::move (names);
     devices = std::move (owners);
-    sidesOfDevices = std::move (sides);
     if (isComplete)
         table = std::move (next);
+    sidesOfDevices.swap (sides);
+    return sides != sidesOfDevices;
 }
 
 StoredPeerPorts PeerPortKeeper::makeTable() const

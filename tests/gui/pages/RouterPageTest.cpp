@@ -2,6 +2,7 @@
 #include "foundation/Alerts.h"
 #include "foundation/ApplicationSettings.h"
 #include "gui/pages/AlertEntry.h"
+#include "gui/pages/MIDIAliasEditPanel.h"
 #include "gui/pages/MIDIRouterPanel.h"
 #include "gui/pages/PageWindow.h"
 #include "gui/toolkit/look/TarvLookAndFeel.h"
@@ -260,6 +261,39 @@ TEST_F (RouterPage, offersThePortOfAComputerThatIsOff)
     }
     EXPECT_THAT (names,
                  testing::ElementsAre ("Klangmodul Nummer 2 – hinten links", "Solo", "Synth", "To Stage"));
+}
+
+// The pages "Add Route" and "Assign" are open while "Stage" is added, connected, switched off and forgotten.
+TEST_F (RouterPage, offersThePortsOfComputersThatComeAndGo)
+{
+    NoListener listener;
+    MIDIRouterAddPanel route (listener, nullptr);
+    MIDIAliasEditPanel assignment (*out ("Synth"));
+    const auto hasRows = [] (juce::Component& page, int count)
+    {
+        MIDIListPanel* outputs = nullptr; // the last list
+        for (auto* child : page.getChildren())
+            if (auto* list = dynamic_cast<MIDIListPanel*> (child))
+                outputs = list;
+        return runUntil ([&]
+                         { return outputs->getViewport()->getViewedComponent()->getHeight() == 30 * count; });
+    };
+    const auto haveRows = [&] (int count) // "Assign" begins with two special rows
+    { return hasRows (route, count) && hasRows (assignment, count + 2); };
+    route.setSize (400, 500);
+    assignment.setSize (400, 500);
+    ASSERT_TRUE (haveRows (2));
+
+    AbsentFriend stage ("Stage");
+    EXPECT_TRUE (haveRows (3));
+    plug (false, "To Stage");
+    plug (false, "Organ"); // Once its row appears, the page has noticed both changes.
+    EXPECT_TRUE (haveRows (4));
+    unplug (false, "To Stage");
+    plug (false, "Piano");
+    EXPECT_TRUE (haveRows (5));
+    stage.forget();
+    EXPECT_TRUE (haveRows (4));
 }
 
 TEST_F (RouterPage, offersBothDirectionsToAdvancedUsers)

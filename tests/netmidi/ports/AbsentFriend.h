@@ -40,6 +40,8 @@ public:
             }));
     }
 
+    void forget() { connection.end(); }
+
     ~AbsentFriend() override
     {
         connection.end();

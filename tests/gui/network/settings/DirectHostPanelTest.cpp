@@ -132,7 +132,7 @@ TEST_F (DirectPorts, canBeOfferedWhileTheirComputerIsOff)
         getSwitch (*support::find<DirectHostProviderGUIEntry> (*page, [] (auto&) { return true; })));
     expect ("Stage|Pending|on red\n");
     const AbsentFriend keys ("Studio", "Keys");
-    keys.waitForPorts();
+    expect ("Stage|Pending|on red\nStudio:Keys|Unplugged|off red\n");
     plug (true, "From Stage");
     plug (false, "To Stage");
     expect ("Stage||on\nStudio:Keys|Unplugged|off red\n");
