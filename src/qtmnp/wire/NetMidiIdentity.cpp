@@ -55,7 +55,7 @@ void NetMidiIdentity::fillLocal()
 {
     name = host = cachedLocalHostName();
     app = Tarv::productName;
-    appVersion = "1.8.0";
+    appVersion = TARV_VERSION;
     device.clear();
     id = getProductInstanceId();
     os = platform::updateSystemName();
