@@ -41,7 +41,7 @@ void JUCEOEMApplication::initialise (const juce::String&)
         []
         {
             MainThread::limitEnd(); // now, because some functions of libX11 never return without a display
-            MainThread::end();
+            MainThread::end ("its screen is gone, for example because the user has logged out");
         });
 
     installPictures();
@@ -92,7 +92,7 @@ void JUCEOEMApplication::shutdown()
     HubProgram::beginEnd();
     lateEvents.reset();
     mainWindow.reset();
-    MainThread::end();
+    MainThread::end ("its window was closed");
     if (tasks.joinable())
         tasks.join();
     hub.reset();

@@ -26,6 +26,8 @@ static int runHub (const TypedCommands& words, const BString& program)
                                        quoteForShell (program).c_str()));
         MainThread::work ([] (const MainThread::Task& task) { task(); });
     }
+    else
+        MainThread::end ("-close was typed");
 
     HubProgram::beginEnd();
     hub.reset(); // it can report more errors while it ends

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <functional>
@@ -49,6 +50,9 @@ enum class Folder
 
 // Returns a path without "/" at its end, never an empty one. The folder may not exist.
 std::string folder (Folder which);
+
+// Returns how long the computer has been on, including the time for which it slept.
+std::chrono::seconds timeSinceBoot();
 
 // Returns the name with which the user logs in, or "NAME" if it is unknown.
 std::string loginName();

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -243,6 +244,13 @@ static std::string homeFolder()
     if (const auto known = readUserEntry (&passwd::pw_dir); known.starts_with ('/'))
         home = withoutSlashAtEnd (known);
     return home.empty() ? temporaryFolder() : home;
+}
+
+std::chrono::seconds timeSinceBoot()
+{
+    timespec time{};
+    clock_gettime (CLOCK_BOOTTIME, &time);
+    return std::chrono::seconds (time.tv_sec);
 }
 
 std::string loginName()
