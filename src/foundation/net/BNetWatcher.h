@@ -7,6 +7,7 @@
 #include "foundation/Clock.h"
 #include "foundation/ListenerList.h"
 #include "foundation/net/BNetAddress.h"
+#include "foundation/net/CardLinks.h"
 #include "platform/lock.h"
 
 #include <atomic>
@@ -67,6 +68,7 @@ private:
 
     Mutex lock; // not held while listeners are called
     BList<BNetAddress> addresses GUARDED_BY (lock);
+    CardLinks links GUARDED_BY (lock);
 };
 
 struct AddressChange

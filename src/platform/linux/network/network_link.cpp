@@ -111,6 +111,20 @@ bool isAddressMissing()
                         { return isInUse (bus, card.first, cardsWithIPv6.contains (card.first)); });
 }
 
+std::map<std::string, bool> listCards()
+{
+    ifaddrs* first = nullptr;
+    if (::getifaddrs (&first) != 0)
+        return {};
+    std::map<std::string, bool> cards;
+    for (const auto* entry = first; entry != nullptr; entry = entry->ifa_next)
+        if ((*entry->ifa_name == 'e' || std::strncmp (entry->ifa_name, "wl", 2) == 0)
+            && (entry->ifa_flags & IFF_UP) != 0 && std::strchr (entry->ifa_name, ':') == nullptr)
+            cards[entry->ifa_name] = (entry->ifa_flags & IFF_RUNNING) != 0;
+    ::freeifaddrs (first);
+    return cards;
+}
+
 bool isInWiFi()
 {
     ifaddrs* first = nullptr;

@@ -45,13 +45,13 @@ bool tellsOfSerialPort (const char* events, const char* end)
     return false;
 }
 
-// Returns a socket that reports changes of addresses, or -1 if that is forbidden.
+// Returns a socket that reports changes of addresses and cables, or -1 if that is forbidden.
 int openAddressNews()
 {
     const int news = socket (AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
     sockaddr_nl place{};
     place.nl_family = AF_NETLINK;
-    place.nl_groups = RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+    place.nl_groups = RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_LINK;
     if (news >= 0 && bind (news, reinterpret_cast<const sockaddr*> (&place), sizeof place) == 0)
         return news;
     if (news >= 0)
