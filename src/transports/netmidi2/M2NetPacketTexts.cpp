@@ -108,13 +108,11 @@ BString describeDetails (const M2NetPacketR& command)
             return describeAuthentication (command);
         case M2Net::invitationWithPassword:
         case M2Net::invitationWithUser:
-            text =
-                " digest="
-                + BString::hexDump (payload.data(),
-                                    static_cast<int> (std::min<size_t> (payload.size(), M2Net::digestSize)));
-            if (command.code() == M2Net::invitationWithUser)
-                text += " user='" + command.getString (M2Net::digestSize) + "'";
-            return text;
+            // The digest isn't shown, because users send the log to others. With the nonce, which is in the
+            // log, they could find a short password by trial.
+            return command.code() == M2Net::invitationWithUser
+                       ? " user='" + command.getString (M2Net::digestSize) + "'"
+                       : text;
         case M2Net::ping:
         case M2Net::pingReply:
             return payload.empty() ? text : BString::format (" id=%u", command.getNumber32 (0));
