@@ -384,6 +384,8 @@ void M2NetClientDevice::handleAuthenticationRequired (const M2NetPacketR& comman
     if (wrong == 0 && now == (isUser ? UserAuthPending : PasswordAuthPending))
         return;
 
+    if (wrong != 0 && ! answer.password.isEmpty()) // the host may repeat this
+        Tarv::logInfo ("\"%s\" has refused the password.", getVisibleName().c_str());
     failures = wrong;
     isHostAsking = false;
     moveTo (isUser ? UserAuthPending : PasswordAuthPending);

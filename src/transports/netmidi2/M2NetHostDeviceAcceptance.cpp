@@ -214,16 +214,17 @@ void M2NetHostDevice::handleProof (Credentials kind, const M2NetPacketR& command
     if (now == Connected)
         return;
 
-    bool isTooOften = false;
+    bool isNew = false, isTooOften = false; // a client repeats its answer
     {
         const Lock hold (lock);
-        if (std::exchange (lastDigest, digest) != digest)
+        isNew = std::exchange (lastDigest, digest) != digest;
+        if (isNew)
             isTooOften = ++authenticationAttempts > maxAttempts;
     }
     if (isTooOften)
         return sendBye (M2Net::byeAuthenticationFailed);
-    if (! isUserUnknown)
-        Tarv::logInfo ("-- incoming connection request: invalid password");
+    if (isNew && ! isUserUnknown)
+        Tarv::logInfo ("\"%s\" has sent a wrong password.", getVisibleName().c_str());
     lastUserUnknown = isUserUnknown;
     moveTo (isUser ? UserAuthPending : PasswordAuthPending,
             { PasswordAuthPending, UserAuthPending, AwaitingAcceptance });
