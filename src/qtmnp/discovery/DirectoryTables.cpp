@@ -244,6 +244,17 @@ void DirectoryTables::logNewcomer (Time now, const Identity& identity)
     log ("%s added remote identity \"%s\" at address %s ", name.c_str(), identity.name.c_str(),
          identity.address.toStringWithPort().c_str());
     log ("%s -> %s ", name.c_str(), identity.describe().c_str());
+    for (const auto& mine : own)
+        logIfCopied (mine, identity);
+}
+
+void DirectoryTables::logIfCopied (const Identity& mine, const Identity& peer)
+{
+    if (! mine.id.isEmpty() && mine.id == peer.id && ! isOwnAddress (peer.address))
+        log (
+            "\"%s\" (%s) has the same identity as this computer, because the settings were copied. So others "
+            "connect only the one that they find first. Delete the settings on the other one.",
+            peer.name.c_str(), peer.address.toDisplayString (0).c_str());
 }
 
 // An identity can be withdrawn by the computer that announced it. The peer itself can also withdraw it from a
@@ -402,6 +413,8 @@ void DirectoryTables::addLocalIdentity (const Identity& identity)
     else
         log ("%s added local identity \"%s\" at UDP port %d", name.c_str(), identity.name.c_str(), newPort);
     log ("%s -> %s ", name.c_str(), identity.describe().c_str());
+    for (const auto& peer : getPeers())
+        logIfCopied (identity, peer);
     tellAll (QTMNP_MT_DirectoryAnnounce, identity);
 }
 

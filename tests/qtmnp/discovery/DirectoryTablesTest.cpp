@@ -366,3 +366,35 @@ TEST (DirectoryTables, AnswersGoWhereTheQuestionCameFrom)
         EXPECT_EQ (isAskedAlone, test.madeHost);
     }
 }
+
+// The settings of one computer were copied to the other one. Others then connect only one of the two.
+TEST (DirectoryTables, TellsOfAComputerWithTheSameIdentity)
+{
+    Internet net;
+    auto own = makeServer ("Original");
+    own.id = "0123";
+
+    struct Case
+    {
+        const char* id;
+        bool isFoundFirst, isLogged;
+    };
+
+    for (const auto& [id, isFoundFirst, isLogged] :
+         { Case{ "4567", false, false }, { "0123", false, true }, { "0123", true, true } })
+    {
+        Computer a ("A", "10.0.0.1", "10.0.0.255");
+        if (! isFoundFirst)
+            a.tables.addLocalIdentity (own);
+        a.receive (net.now, announce ("B", SentTo::network, 37000, QTMNP_MT_DirectoryAnnounce, id),
+                   at ("10.0.0.2"));
+        if (isFoundFirst)
+            a.tables.addLocalIdentity (own);
+        a.take();
+        EXPECT_EQ (std::any_of (a.log.begin(), a.log.end(),
+                                [] (const auto& line)
+                                { return line.find ("the same identity") != line.npos; }),
+                   isLogged)
+            << id << isFoundFirst;
+    }
+}
