@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <utility>
 
 namespace Tarv
 {
@@ -128,11 +129,30 @@ void BLogger::writeLine (const BString& text)
     appendToFile (line);
 }
 
-void BLogger::appendToFile (const std::string& line)
+// Without this line, a technician may search the evening at the wrong time, or take a jump for a pause.
+std::string BLogger::describeClockChange()
+{
+    using namespace std::chrono;
+    const auto now = floor<seconds> (system_clock::now().time_since_epoch()) - platform::timeSinceBoot();
+    const auto change = now - std::exchange (clockOffset, now).value_or (now);
+    if (abs (change) < 10s || ! timestamps || ! dateForm)
+        return {};
+    char text[200];
+    const int date = printDate (text, sizeof text);
+    const auto size = static_cast<size_t> (date);
+    std::snprintf (text + size, sizeof text - size,
+                   "The clock of this computer was set %s by %d h %d min %d s after the line above.\n",
+                   change > 0s ? "forward" : "back", static_cast<int> (abs (change) / 1h),
+                   static_cast<int> (abs (change) / 1min % 60), static_cast<int> (abs (change) / 1s % 60));
+    return text;
+}
+
+void BLogger::appendToFile (const std::string& text)
 {
     const Lock hold (lock);
     if (path.isEmpty())
         return;
+    const auto line = describeClockChange() + text;
 
     closeVanishedFile();
     if (file != nullptr && std::ftell (file) > sizeLimit.load())

@@ -5,8 +5,10 @@
 #include "platform/lock.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -58,7 +60,8 @@ public:
     void writeLine (const BString& text);
 
 private:
-    void appendToFile (const std::string& line);
+    void appendToFile (const std::string& text);
+    std::string describeClockChange() REQUIRES (lock);
     void closeFile() REQUIRES (lock);
     void closeVanishedFile() REQUIRES (lock);
     void openFile() REQUIRES (lock);
@@ -68,6 +71,10 @@ private:
     BString path GUARDED_BY (lock);
     bool isDefault GUARDED_BY (lock) = false;
     std::FILE* file GUARDED_BY (lock) = nullptr;
+
+    // The time of day when the computer was switched on, according to its clock when the last line was
+    // written.
+    std::optional<std::chrono::seconds> clockOffset GUARDED_BY (lock);
 };
 
 } // namespace Tarv
