@@ -246,14 +246,16 @@ std::optional<Alert> Alerts::takeForDelivery (const BString& id)
     return {};
 }
 
-static void logEvent (const char* what, const Alert& alert, bool withText)
+static BString withoutAdvice (const BString& text)
 {
-    const auto* kind = alert.info != 0 ? "Info" : "Alert";
-    if (withText)
-        logInfo ("%s %s%s%s%s", what, kind, alert.hidden ? " [hidden]" : "", alert.text.isEmpty() ? "" : ": ",
-                 alert.text.c_str());
-    else
-        logInfo ("%s %s", what, kind);
+    const int end = text.indexOf ("\n");
+    return end < 0 ? text : text.substring (0, end);
+}
+
+static void logEvent (const char* what, const Alert& alert, const BString& text)
+{
+    logInfo ("%s %s%s%s%s", what, alert.info != 0 ? "Info" : "Alert", alert.hidden ? " [hidden]" : "",
+             text.isEmpty() ? "" : ": ", text.c_str());
 }
 
 void Alerts::deliver (const Event& event, const Alert& alert)
@@ -261,19 +263,19 @@ void Alerts::deliver (const Event& event, const Alert& alert)
     switch (event.kind)
     {
         case EventKind::added:
-            logEvent ("New", alert, true);
+            logEvent ("New", alert, alert.text);
             listeners.callNewestFirst ([&] (Listener& listener) { listener.onAlertNew (alert); });
             break;
         case EventKind::changed:
-            logEvent ("Changed", alert, true);
+            logEvent ("Changed", alert, alert.text);
             listeners.callNewestFirst ([&] (Listener& listener) { listener.onAlertChanged (alert); });
             break;
         case EventKind::removed:
-            logEvent ("Removed", alert, false);
+            logEvent ("Removed", alert, withoutAdvice (alert.text));
             listeners.callNewestFirst ([&] (Listener& listener) { listener.onAlertRemoved (alert); });
             break;
         case EventKind::dismissed:
-            logEvent ("Dismissed", alert, true);
+            logEvent ("Dismissed", alert, alert.text);
             listeners.callNewestFirst ([&] (Listener& listener) { listener.onAlertDismissed (alert); });
             break;
         case EventKind::buttonPressed:

@@ -202,13 +202,14 @@ TEST (Alerts, AreLogged)
     LogCapture log;
     Alerts alerts;
     Watcher watcher (alerts);
-    auto alert = makeAlert ("a", "100%n");
+    auto alert = makeAlert ("a", "100%n\nDo this.");
     alert.hidden = true;
     alerts.post (alert);
     watcher.takeBatch();
     alerts.remove ("a");
     watcher.takeBatch();
-    EXPECT_THAT (log.take(), ElementsAre ("3 New Alert [hidden]: 100%n", "3 Removed Alert"));
+    EXPECT_THAT (log.take(),
+                 ElementsAre ("3 New Alert [hidden]: 100%n\nDo this.", "3 Removed Alert [hidden]: 100%n"));
 }
 
 TEST (Alerts, ChangeWhileTheyAreTold)
