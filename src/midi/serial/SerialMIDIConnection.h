@@ -45,7 +45,8 @@ public:
     static bool isThreadBusy();
 
 protected:
-    bool connect (Tarv::BStringList* messages);
+    // `portName` is that of the MIDI port.
+    bool connect (const Tarv::BString& portName, Tarv::BStringList* messages);
     void disconnect();
 
 private:

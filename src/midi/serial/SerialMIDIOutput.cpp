@@ -18,7 +18,7 @@ SerialMIDIOutput::~SerialMIDIOutput()
 
 bool SerialMIDIOutput::openImpl (Tarv::BStringList* messages)
 {
-    if (! connect (messages))
+    if (! connect (displayName(), messages))
         return false;
     getSerialPort()->listeners.add (this);
     handle = 1;
