@@ -1,5 +1,6 @@
 #include "midi/system/HardwareFactory.h"
 
+#include "foundation/ErrorMessageCallback.h"
 #include "foundation/Singleton.h"
 #include "foundation/Utf8.h"
 #include "midi/ports/MidiManager.h"
@@ -25,6 +26,10 @@ HardwareFactory::HardwareFactory()
     platform::setMidiDevicesChanged (
         [this]
         {
+            const bool isAtJackServer = platform::isAtJackServer();
+            if (wasAtJackServer.exchange (isAtJackServer) && ! isAtJackServer)
+                Tarv::logInfo (
+                    "The JACK server has ended. Its instruments and programs are gone until it runs again.");
             portsChanged();
             if (auto* manager = MidiManager::getExisting())
                 manager->scheduleRefresh (20);

@@ -2,6 +2,7 @@
 
 #include "midi/system/SystemFactory.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -25,6 +26,8 @@ public:
 
 private:
     void enumerate (bool isInput, Descriptors& list) override;
+
+    std::atomic<bool> wasAtJackServer{ false };
 };
 
 } // namespace Tr
