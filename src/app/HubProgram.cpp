@@ -37,6 +37,8 @@ HubProgram::HubProgram (const Tarv::BStringList& words, const Tarv::BString& pro
 
 HubProgram::~HubProgram()
 {
+    missingFriends.reset();
+    standstills.reset();
     delete KsMaster::getExisting();
 }
 
@@ -45,6 +47,8 @@ void HubProgram::start()
     auto& master = *KsMaster::getInstance();
     master.startUp (true);
     master.reloadProject();
+    missingFriends.emplace();
+    standstills.emplace();
 }
 
 void HubProgram::beginEnd()

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "app/MissingFriends.h"
 #include "app/SecondStarts.h"
+#include "app/StandstillWatch.h"
 #include "midi/routing/MIDIRouteSetsAuto.h"
 
 #include <functional>
@@ -30,5 +32,7 @@ public:
 
 private:
     std::optional<SecondStarts> secondStarts;
+    std::optional<MissingFriends> missingFriends;
+    std::optional<StandstillWatch> standstills;
     Tr::MIDIRouteSetsAuto routeSets{ "MIDI.routesets" };
 };
