@@ -219,7 +219,11 @@ BString MIDIRoute::toString (bool verbose) const
 void MIDIRoute::log (const char* event, const char* suffix) const
 {
     auto text = BString ("MIDIRouter: ") + event + " " + toString (true) + suffix;
-    MidiLock::afterwards ([text = std::move (text)] { Tarv::logInfo (text); });
+    // The routes of a peer's port come and go with the peer. In the log, they would hide the user's own
+    // changes.
+    const bool isOfPeer = hasFlag (nonPersistentUnlessDisabled) && ! hasFlag (disabled);
+    MidiLock::afterwards ([=, text = std::move (text)]
+                          { isOfPeer ? Tarv::logDebug (text) : Tarv::logInfo (text); });
 }
 
 } // namespace Tr

@@ -237,7 +237,7 @@ void UDP_MIDI_Directory::showPortTaken (bool isTaken)
 
 void UDP_MIDI_Directory::addressesChanged (const BList<BNetAddress>&, const BList<BNetAddress>&)
 {
-    Tarv::logInfo ("%s: network interfaces have changed. Reset discovery.", name.c_str());
+    Tarv::logDebug ("%s: network interfaces have changed. Reset discovery.", name.c_str());
     // Gets the socket first, because the thread may replace it as soon as hasNewNetworks is set.
     const auto old = getSocket();
     hasNewNetworks = true;

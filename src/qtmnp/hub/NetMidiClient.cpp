@@ -131,8 +131,8 @@ void NetMidiClient::onStateChanged()
 {
     const auto now = getSessionState();
     const auto wanted = getTarget();
-    Tarv::logInfo ("%s: connection with server %s: %s", tag().c_str(),
-                   wanted.identity.peer.uniqueName().c_str(), connectionStateName (now));
+    Tarv::logDebug ("%s: connection with server %s: %s", tag().c_str(),
+                    wanted.identity.peer.uniqueName().c_str(), connectionStateName (now));
     manager.notifyConnectionState ({ wanted.identity, ConnectionKind::outgoing }, now);
 }
 
@@ -246,12 +246,13 @@ bool NetMidiClient::findAndConnect (int retryDelay)
 {
     const auto peer = getTarget().identity.peer;
     const auto* name = peer.uniqueName().c_str();
-    Tarv::logInfo ("%s: try to connect to server: %s", tag().c_str(), name);
+    Tarv::logDebug ("%s: try to connect to server: %s", tag().c_str(), name);
     const auto server = manager.getDirectory()->find (peer);
     if (! server)
     {
         // The next attempt begins when the directory changes.
-        Tarv::logInfo ("%s: remote server not found: %s, will retry", tag().c_str(), name);
+        if (! isAbsenceLogged.exchange (true))
+            Tarv::logInfo ("\"%s\" isn't found. This computer connects to it as soon as it appears.", name);
         return getTarget().pending;
     }
 
@@ -291,6 +292,7 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
         return false;
     }
 
+    isAbsenceLogged = false;
     const auto address = server.address.fromMappedIPv6();
     Tarv::logInfo ("%s: connecting to '%s' [%s]", tag().c_str(), name.c_str(),
                    address.toStringWithPort().c_str());
@@ -309,7 +311,6 @@ bool NetMidiClient::connectTo (const NetMidiIdentity& server, int retryDelay)
         startPendingTimer (retryDelay + jitter());
         return getTarget().pending;
     }
-    Tarv::logWarning ("Waiting for \"%s\" to accept this computer.", name.c_str());
     return true;
 }
 
@@ -344,7 +345,10 @@ bool NetMidiClient::lookForPeer (Tarv::Time silentSince)
     const SilentServer known{ silentSince, directory.lastHeard (*server), server->address.fromMappedIPv6(),
                               getServerAddress(), Tarv::isOwnAddress (getOwnEnd(), true) };
     isFoundElsewhere = known.isReachableElsewhere();
-    if (isFoundElsewhere)
+    if (isFoundElsewhere && known.place == known.called)
+        Tarv::logInfo ("This computer has another address now, so it connects to \"%s\" again.",
+                       server->peer.uniqueName().c_str());
+    else if (isFoundElsewhere)
         Tarv::logInfo ("%s: '%s' doesn't answer at %s any more, but at %s", tag().c_str(),
                        server->peer.uniqueName().c_str(), known.called.toStringWithPort().c_str(),
                        known.place.toStringWithPort().c_str());
@@ -386,10 +390,10 @@ void NetMidiClient::end (const SessionEnd& why)
 {
     const auto wanted = getTarget();
     const bool isFinal = isFinalForClient (why.code);
-    const bool wasBusy = isBusy();
-    if (! isOther (why.code) && (wasBusy || isFinal))
-        Tarv::logWarning ("Disconnected from \"%s\": %s", wanted.identity.peer.uniqueName().c_str(),
-                          why.text.c_str());
+    const bool wasBusy = isBusy(), wasEstablished = getStatus().established;
+    if (wasEstablished || (! isOther (why.code) && (wasBusy || isFinal)))
+        Tarv::logWarning ("Disconnected from \"%s\": %s.", wanted.identity.peer.uniqueName().c_str(),
+                          explainEnd (why, ConnectionKind::outgoing, wasEstablished).c_str());
     if (isFinal)
     {
         mustRecheck = false;

@@ -433,7 +433,7 @@ void NetMidiServer::onSessionEstablished (ClientConnection& session, const NetMi
 }
 
 void NetMidiServer::onClientDisconnected (ClientConnection& session, const NetMidiIdentity& client,
-                                          const BString& reason)
+                                          const BString&)
 {
     const NetMidiDev::End end{ { client, ConnectionKind::incoming }, session.getLastEnd() };
     const auto code = end.why.code;
@@ -442,9 +442,10 @@ void NetMidiServer::onClientDisconnected (ClientConnection& session, const NetMi
     if (! hasLeft && device != nullptr && device->isActive()) // another session has replaced this one
         return;
 
-    Tarv::logWarning ("Disconnected from \"%s\" (%s): %s",
+    Tarv::logWarning ("Disconnected from \"%s\" (%s): %s.",
                       client.peer ? client.peer.uniqueName().c_str() : client.name.c_str(),
-                      addressOf (client).c_str(), reason.c_str());
+                      addressOf (client).c_str(),
+                      explainEnd (end.why, ConnectionKind::incoming, hasLeft).c_str());
     if (! hasLeft)
     {
         // A client that was never accepted changes nothing here, whatever name it has used.

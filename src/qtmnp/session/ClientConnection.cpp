@@ -22,7 +22,7 @@ ClientConnection::ClientConnection (TCP_MIDI_Server& owner, const Tarv::BNetAddr
     peerAddress (peer)
 {
     logTag = "[ClientConnection " + logTag + "]";
-    Tarv::logInfo ("Incoming ClientConnection (%s) has been instantiated.", peer.toIPString (0).c_str());
+    Tarv::logDebug ("Incoming ClientConnection (%s) has been instantiated.", peer.toIPString (0).c_str());
 
     std::mt19937 numbers (Tarv::random32());
     std::generate (passwordMask.begin(), passwordMask.end(),
@@ -45,9 +45,9 @@ qResult ClientConnection::execute()
 {
     const auto name = getRemoteIdentity().name;
     if (name.isEmpty())
-        Tarv::logInfo ("ClientConnection started.");
+        Tarv::logDebug ("ClientConnection started.");
     else
-        Tarv::logInfo ("ClientConnection from \"%s\" has started.", name.c_str());
+        Tarv::logDebug ("ClientConnection from \"%s\" has started.", name.c_str());
 
     const auto current = getConnection();
     receivePackets (current);
@@ -130,7 +130,7 @@ void ClientConnection::handleSessionRequest (qtmnp::Bytes payload)
     hold.unlock();
     if (isFirst)
     {
-        Tarv::logInfo ("Client \"%s\" is connecting...", client.name.c_str());
+        Tarv::logDebug ("Client \"%s\" is connecting...", client.name.c_str());
         sendChallenge();
     }
     advanceSession();
@@ -260,7 +260,7 @@ bool ClientConnection::accept (const NetMidiIdentity& expected)
         progress.requestReported = false;
         progress.accepted = true;
     }
-    Tarv::logInfo ("NetMIDI Server: accepting session with '%s'.", expected.name.c_str());
+    Tarv::logDebug ("NetMIDI Server: accepting session with '%s'.", expected.name.c_str());
     advanceSession();
     return true;
 }
@@ -326,11 +326,11 @@ void ClientConnection::establish()
     const auto common = commonCapabilities();
     if (setEstablished())
     {
-        Tarv::logInfo ("%s: established session with client '%s'. Remote caps=%d ", logTag.c_str(),
-                       client.name.c_str(), getStatus().peerCapabilities);
-        Tarv::logInfo ("Client \"%s\" has%s%s connected.", client.name.c_str(),
-                       (common & QTMNP_Cap_MIDI) != 0 ? " MIDI" : "",
-                       (common & QTMNP_Cap_OSC) != 0 ? " OSC" : "");
+        Tarv::logDebug ("%s: established session with client '%s'. Remote caps=%d ", logTag.c_str(),
+                        client.name.c_str(), getStatus().peerCapabilities);
+        Tarv::logDebug ("Client \"%s\" has%s%s connected.", client.name.c_str(),
+                        (common & QTMNP_Cap_MIDI) != 0 ? " MIDI" : "",
+                        (common & QTMNP_Cap_OSC) != 0 ? " OSC" : "");
         sendPacket (QTMNP_MT_SessionEstablished);
     }
     linkFromPort();

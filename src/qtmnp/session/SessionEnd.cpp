@@ -76,6 +76,21 @@ bool isOther (DisconnectCode code)
     return code >= DisconnectCode::other;
 }
 
+BString explainEnd (const SessionEnd& end, ConnectionKind own, bool wasEstablished)
+{
+    const bool isOwnWish = end.side == own;
+    if (end.code == DisconnectCode::userDisconnected)
+        return BString (isOwnWish ? "the user of this computer has " : "the user there has ")
+               + (wasEstablished ? "chosen \"Disconnect\""
+                  : isOwnWish    ? "refused"
+                                 : "refused this computer");
+    if (end.code == DisconnectCode::shutdown)
+        return isOwnWish ? "this program ends" : "the program there has ended";
+    if (end.code == DisconnectCode::lost)
+        return "the program there has crashed, or the connection broke";
+    return end.code == DisconnectCode::silent ? "it didn't answer" : end.text;
+}
+
 BString withoutSides (const BString& reason)
 {
     return reason.replaceAll (sideSuffix (ConnectionKind::outgoing), {})

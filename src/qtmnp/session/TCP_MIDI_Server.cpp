@@ -174,7 +174,7 @@ qResult TCP_MIDI_Server::execute()
         }
         else if (! listening.isOpen() || (! platform::isReceiveTimeout (error) && ++errors > 15))
         {
-            Tarv::logInfo ("TCP_MIDI_Server::Thread: invalid socket. Create a new listening socket. ");
+            Tarv::logDebug ("TCP_MIDI_Server::Thread: invalid socket. Create a new listening socket. ");
             listening = {};
             reopenListenSocket();
             errors = 0;
@@ -234,7 +234,7 @@ void TCP_MIDI_Server::addClient (const platform::Socket& socket, const BNetAddre
     if (! makeRoomFor (peer))
         return;
 
-    Tarv::logInfo ("TCP_MIDI_Server: client connecting... ");
+    Tarv::logDebug ("TCP_MIDI_Server: client connecting... ");
     const auto session = TCP_MIDI_Transceiver::make<ClientConnection> (*this, peer);
     session->attachSocket (socket);
 
@@ -272,7 +272,7 @@ bool TCP_MIDI_Server::removeFinishedClients()
     }
     for (const auto& session : finished)
     {
-        Tarv::logInfo ("TCP_MIDI_Server delete client: %s ", session->getLogTag().c_str());
+        Tarv::logDebug ("TCP_MIDI_Server delete client: %s ", session->getLogTag().c_str());
         session->release();
     }
     return ! finished.empty();

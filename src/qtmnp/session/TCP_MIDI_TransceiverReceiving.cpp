@@ -112,8 +112,7 @@ bool TCP_MIDI_Transceiver::checkHeartbeat (Connection& current)
                 sendPacket (QTMNP_MT_CapsRequest);
                 break;
             case Heartbeat::Action::giveUp:
-                Tarv::logInfo ("%s(T):heartbeat: %d pings failed. Disconnect.", logTag.c_str(),
-                               current.heartbeat.countFailedQuestions());
+                current.heartbeat.logEndlessSilence (getRemoteIdentity().knownName(), clock.load()());
                 endAsStale();
                 return false;
         }
