@@ -14,6 +14,7 @@ static Ports findExpectedPorts (bool create)
 {
     auto& aliases = *Tr::MIDIAliasManager::instance();
     Ports found;
+    const Tr::MIDIAliasManager::Update update; // Otherwise all ports would be checked after each new alias.
     for (const auto& [input, output] : Tr::PeerPortKeeper::listDevicePorts())
         found.insert ({ aliases.findAlias (input, Tr::MIDIAlias::input, create),
                         aliases.findAlias (output, Tr::MIDIAlias::output, create) });
