@@ -71,6 +71,11 @@ static bool isFoundInsteadOf (const HubFacts& facts, const HubFacts::Connection&
            && other.state == PeerState::isThere;
 }
 
+static bool hasOwnProtocol (const HubFacts::Connection& peer)
+{
+    return peer.connectCommand == HubFacts::Connection().connectCommand;
+}
+
 // `protocol` is empty if the text shouldn't name it.
 static BString describe (const HubFacts& facts, const HubFacts::Connection& peer, const BString& protocol)
 {
@@ -97,7 +102,7 @@ static BString describe (const HubFacts& facts, const HubFacts::Connection& peer
             return {};
         case PeerState::mustAcceptUs:
             return name + " must let this computer in."
-                   + (peer.connectCommand == HubFacts::Connection().connectCommand
+                   + (hasOwnProtocol (peer)
                           ? " Press \"Accept\" there, or type there: KSPlayer -" + peer.acceptingCommand + " "
                                 + quoteForShell (facts.ownName)
                                 + " (if it isn't installed, ./run instead of KSPlayer)"
@@ -261,13 +266,16 @@ StatusLines makeStatusLines (const HubFacts& facts)
     return lines;
 }
 
-// Whether the user may miss another computer: none is found, or one that the user wants is absent.
+// Whether the user may miss another computer: none is found, or one that the user wants is absent. A tablet
+// or instrument doesn't count, because -netAddManualIP finds only computers with this program.
 static bool isAnyMissed (const HubFacts& facts)
 {
     return facts.connections.empty()
            || std::any_of (facts.connections.begin(), facts.connections.end(),
-                           [&] (const auto& peer)
-                           { return isAway (peer) && ! isForAnswersOnly (facts, peer); });
+                           [&] (const auto& peer) {
+                               return isAway (peer) && hasOwnProtocol (peer)
+                                      && ! isForAnswersOnly (facts, peer);
+                           });
 }
 
 StatusLines makeFullList (const HubFacts& facts)

@@ -215,8 +215,13 @@ TEST (StatusLines, sayHowToReachAComputerThatIsMissed)
             facts.connections.emplace_back().name = name;
             facts.connections.back().state = state;
         }
-        const auto lines = makeFullList (facts);
-        EXPECT_EQ (lines.end()[-3].text == facts.absenceAdvice, isAnyMissed) << lines[0].text;
+        const auto isSaid = [&] { return makeFullList (facts).end()[-3].text == facts.absenceAdvice; };
+        EXPECT_EQ (isSaid(), isAnyMissed) << makeFullList (facts)[0].text;
+
+        // The command in the advice finds no tablets and instruments.
+        for (auto& peer : facts.connections)
+            peer.connectCommand = "rtpcConnect";
+        EXPECT_EQ (isSaid(), peers.empty());
     }
 }
 

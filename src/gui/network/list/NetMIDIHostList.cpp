@@ -312,8 +312,15 @@ juce::String NetMIDIHostList::findAdvice() const
         "press \"Connect to IP address...\", and type the address that this page shows on the other "
         "computer. If that fails, use a router of your own, or a cable.";
     const auto isShown = [] (const auto* entry) { return ! entry->isCovered() && ! entry->isHidden(); };
+    const bool isAnyFound =
+        std::any_of (entries.begin(), entries.end(),
+                     [&] (const auto* entry) { return isShown (entry) && ! entry->isAway(); });
+    // If other devices are found, a tablet or mixer that is absent is probably just off.
     const auto isMissed = [&] (const auto* entry)
-    { return isShown (entry) && entry->isAway() && ! entry->isDeleted(); };
+    {
+        return isShown (entry) && entry->isAway() && ! entry->isDeleted()
+               && (! isAnyFound || entry->getProvider().id == Tr::NetworkProtocol::own);
+    };
     auto text = Tr::AddressAdvice::getInstance()->getText();
     if (text.isEmpty() && std::none_of (entries.begin(), entries.end(), isShown))
         text = "No network devices found.\nStart Tarv Network on another computer in the same network, or "
