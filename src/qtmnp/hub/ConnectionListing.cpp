@@ -42,7 +42,7 @@ public:
             std::find_if (rows.begin(), rows.end(),
                           [&] (const Row& row)
                           {
-                              return ! row.identity.address.hasAddress()
+                              return row.identity.peer && ! row.identity.address.hasAddress()
                                      && Peers::instance()->isPlaceOfFriend (place, row.identity.peer);
                           });
         return found == rows.end() ? nullptr : &*found;
