@@ -13,7 +13,8 @@
 
 using Tarv::BLogger;
 
-static constexpr std::string_view beginOfRun = " starts. It was built on ";
+// Older versions wrote "It was built on", and didn't log why they ended. So their runs don't count here.
+static constexpr std::string_view beginOfRun = " starts. Its build is of ";
 static constexpr std::string_view endOfRun = "The program ends, because ";
 
 // If the log has begun anew since the last start, nothing is known.
@@ -32,8 +33,11 @@ static void logMissingEnd (const Tarv::BString& path)
     std::error_code error;
     const auto silence = std::filesystem::file_time_type::clock::now()
                          - std::filesystem::last_write_time (path.c_str(), error);
+    // Without a battery, the clock is behind after a power cut, until the network sets it. Then the log seems
+    // to be from the future.
+    const bool hasRestarted = silence > platform::timeSinceBoot() || silence < std::chrono::seconds (-1);
     BLogger::instance()->printf ("The last time, %s after the line above.",
-                                 silence > platform::timeSinceBoot()
+                                 hasRestarted
                                      ? "the computer was switched off without a shutdown, or crashed,"
                                      : "the program crashed or was killed");
 }
