@@ -29,12 +29,12 @@ void StandstillWatch::onHotplug (int32_t kind)
 void StandstillWatch::onTimer (Tarv::BTimer*)
 {
     if (isAsleep || hasSlept.exchange (false))
-        lastCheck.reset();
-    if (const auto text = check (Tarv::Clock::now()); ! text.isEmpty())
+        checks.skip();
+    if (const auto text = checks.check (Tarv::Clock::now()); ! text.isEmpty())
         Tarv::logInfo (text);
 }
 
-BString StandstillWatch::check (Tarv::Time now)
+BString StandstillWatch::Checks::check (Tarv::Time now)
 {
     const auto late = now - std::exchange (lastCheck, now).value_or (now) - Tarv::Duration (interval);
     if (late >= 1s)
@@ -46,9 +46,9 @@ BString StandstillWatch::check (Tarv::Time now)
         return {};
     lastLine = now;
     const auto times = std::exchange (count, 0);
-    return BString::format (
-        "This computer was too busy, so the program stood still for %.1f s%s. Notes may have "
-        "come late.",
-        std::chrono::duration<double> (std::exchange (total, {})).count(),
-        times == 1 ? "" : BString::format (" in all, %d times", times).c_str());
+    return BString::format ("The program stood still for %.1f s%s, because this computer was too busy, or "
+                            "the program was paused. "
+                            "Notes may have come late.",
+                            std::chrono::duration<double> (std::exchange (total, {})).count(),
+                            times == 1 ? "" : BString::format (" in all, %d times", times).c_str());
 }

@@ -11,6 +11,8 @@
 
 // Logs when this computer is so busy that the program stands still for a moment. Otherwise, the log of a
 // stuttering evening would only blame the network, because the peers are heard late.
+//
+// The program also stands still if it was paused by Ctrl+Z or a debugger.
 class StandstillWatch : private Tarv::BTimer::Listener, private Tr::HotplugWatcher::Listener
 {
 public:
@@ -19,8 +21,22 @@ public:
     StandstillWatch();
     ~StandstillWatch() override;
 
-    // Call this after each interval. Returns a line for the log, at most one a minute.
-    Tarv::BString check (Tarv::Time now);
+    // Finds out how long the program stood still. It has no timer, so that tests can call it.
+    class Checks
+    {
+    public:
+        // Call this after each interval. Returns a line for the log, at most one a minute.
+        Tarv::BString check (Tarv::Time now);
+
+        // The time until the next check doesn't count.
+        void skip() { lastCheck.reset(); }
+
+    private:
+        // Since the last line
+        int count = 0;
+        Tarv::Duration total{};
+        std::optional<Tarv::Time> lastCheck, lastLine;
+    };
 
 private:
     void onTimer (Tarv::BTimer*) override;
@@ -31,9 +47,6 @@ private:
     // Programs also stand still for a moment before the computer sleeps, and after that.
     std::atomic<bool> isAsleep{ false }, hasSlept{ false };
 
-    // Since the last line
-    int count = 0;
-    Tarv::Duration total{};
-    std::optional<Tarv::Time> lastCheck, lastLine;
+    Checks checks;
     Tarv::BTimer timer; // with a thread of its own, because others wait for listeners
 };
