@@ -314,6 +314,9 @@ private:
     // Datagrams above this limit are dropped at almost no cost, so that other computers are still heard.
     Tarv::BudgetPerComputer datagrams;
 
+    Time latest; // of the times that were passed
+    Tarv::Budget linesLogged;
+    bool isLogFull = false;
     Tarv::Budget newcomersLogged;
     int unlogged = 0; // newcomers since `unloggedSince` that weren't logged
     Time unloggedSince;

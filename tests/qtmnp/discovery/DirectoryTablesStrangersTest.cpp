@@ -431,7 +431,7 @@ TEST (DirectoryTablesStrangers, AFloodLeavesBoundedTablesThatEmptyThemselves)
             net.run (0.25);
     }
     EXPECT_LT (a.tables.countEntries(), 1100u);
-    EXPECT_LT (a.log.size(), 30000u);
+    EXPECT_LT (a.log.size(), 1100u) << "The rest of the evening must stay in the log.";
     EXPECT_LT (net.carried - carried, 10000);
     EXPECT_THAT (a.peers(), Contains ("B 10.0.0.2:37000"));
 
