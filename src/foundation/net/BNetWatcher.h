@@ -69,6 +69,7 @@ private:
     Mutex lock; // not held while listeners are called
     BList<BNetAddress> addresses GUARDED_BY (lock);
     CardLinks links GUARDED_BY (lock);
+    Time nextCheck GUARDED_BY (lock);
 };
 
 struct AddressChange

@@ -123,6 +123,19 @@ TEST (BNetWatcher, KnowsTheAddressesAndTellsWhatChanged)
             hosts.removeAddress (0, "10.66.0.77/24");
             EXPECT_EQ (recorder.events.next (std::chrono::seconds (5)), "+ -10.66.0.77");
         }
+        {
+            // The cards of containers and virtual computers may come and go all the time.
+            const support::Repeating notices (
+                []
+                {
+                    Tarv::AppEvents::sendNetworkChanged();
+                    std::this_thread::sleep_for (std::chrono::milliseconds (10));
+                });
+            hosts.addAddress (0, "10.66.0.77/24");
+            EXPECT_EQ (recorder.events.next (std::chrono::seconds (5)), "+10.66.0.77 -");
+            hosts.removeAddress (0, "10.66.0.77/24");
+            EXPECT_EQ (recorder.events.next (std::chrono::seconds (5)), "+ -10.66.0.77");
+        }
         // After an evening with a loose cable, the log says at which computer.
         log.take();
         const auto logs = [&] (const char* text) {
