@@ -57,6 +57,8 @@ void HardwareFactory::enumerate (bool isInput, Descriptors& list)
 {
     list.clear();
     int index = 0;
+    if (platform::isAtJackServer()) // the first devices may be found before the system reports them
+        wasAtJackServer = true;
     for (const auto& device : platform::listMidiDevices (isInput))
         // Some programs have names in Latin-1. Settings and commands only know UTF-8.
         if (const auto text = Tarv::latin1ToUtf8 (device.name), name = stripNumberPrefix (text.trim());
