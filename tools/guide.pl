@@ -96,7 +96,8 @@ open my $file, '>', "$page.new" or die "$page: $!\n";
 print $file '<!DOCTYPE html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">',
     '<title>Guide to Tarv Network</title><style>', read_file('resources/guide.css'), "</style>\n";
 for my $name ('docs/guide.md', 'README.md', 'docs/commands.md') {
-    my $text = read_file($name) =~ s/^## For developers.*//msr; # musicians don't need the end of the README
+    my $text = read_file($name) . "\n"; # the last line may have no end
+    $text =~ s/^## For developers.*//ms; # musicians don't need the end of the README
     print $file '<section id="', basename($name, '.md'), "\">\n", blocks($text), "</section>\n";
 }
 close $file or die "$page: $!\n";
