@@ -336,12 +336,12 @@ TEST (System, aPageOpensInTheBrowserEvenIfSuchFilesBelongToAnEditor)
         fs::permissions (folder / name, fs::perms::owner_all);
     };
     for (const auto* opener : { "browser", "xdg-open" })
-        addProgram (opener, "printf '%s|' \"${0##*/}\" \"$@\" > " + seen.string() + ".new\nmv " + seen.string()
-                                + ".new " + seen.string());
-    addProgram ("systemd-run", "shift 3; exec \"$@\"");
+        addProgram (opener, "printf '%s|' \"${0##*/}\" \"$@\" > " + seen.string() + ".new\nmv "
+                                + seen.string() + ".new " + seen.string());
     fs::create_directory (folder / "applications");
     std::ofstream (folder / "applications/browser.desktop")
         << "[Desktop Entry]\nExec=browser --forward @@u %u @@\n[Desktop Action private]\nExec=other %u\n";
+    std::ofstream (folder / "applications/own.desktop") << "[Desktop Entry]\nExec=browser\n";
     const std::string path = std::getenv ("PATH");
     setenv ("PATH", (folder.string() + ":" + path).c_str(), 1);
     setenv ("XDG_DATA_HOME", folder.c_str(), 1);
@@ -349,16 +349,21 @@ TEST (System, aPageOpensInTheBrowserEvenIfSuchFilesBelongToAnEditor)
     // The answer to the question for the user's browser; what is started.
     const std::pair<const char*, const char*> cases[] = {
         { "browser.desktop", "browser|--forward|@@u|file:///a%20b|@@|" },
+        { "own.desktop", "browser|file:///a%20b|" },
         { "removed.desktop", "xdg-open|file:///a%20b|" },
         { "", "xdg-open|file:///a%20b|" },
     };
-    for (const auto& [browser, expected] : cases)
+    for (const auto* systemd : { "shift 3; exec \"$@\"", "exit 1" })
     {
-        addProgram ("xdg-mime", std::string ("echo ") + browser);
-        fs::remove (seen);
-        openPage ("file:///a%20b", [] { ADD_FAILURE(); });
-        EXPECT_TRUE (support::waitFor ([&] { return fs::exists (seen); }));
-        EXPECT_EQ (readFile (seen), expected) << browser;
+        addProgram ("systemd-run", systemd);
+        for (const auto& [browser, expected] : cases)
+        {
+            addProgram ("xdg-mime", std::string ("echo ") + browser);
+            fs::remove (seen);
+            openPage ("file:///a%20b", [] { ADD_FAILURE(); });
+            EXPECT_TRUE (support::waitFor ([&] { return fs::exists (seen); }));
+            EXPECT_EQ (readFile (seen), expected) << browser << ", " << systemd;
+        }
     }
     unsetenv ("XDG_DATA_HOME");
     setenv ("PATH", path.c_str(), 1);

@@ -59,15 +59,17 @@ static std::vector<std::string> findBrowser (const std::string& page)
         {
             auto words = entry->arguments;
             words.insert (words.begin(), entry->program);
+            if (std::find (words.begin(), words.end(), "") == words.end())
+                words.emplace_back();
             std::replace (words.begin(), words.end(), std::string(), page); // was "%u"
             return words;
         }
     return { "xdg-open", page };
 }
 
-// Returns whether the program has shown something. Some programs end at once, others when the user closes
+// Returns whether the program has done its work. Some programs end at once, others when the user closes
 // them. By then, it doesn't matter whether they end with an error.
-static bool hasShown (std::vector<std::string> words)
+static bool hasWorked (std::vector<std::string> words)
 {
     constexpr std::chrono::seconds longestStart (30);
     const auto start = std::chrono::steady_clock::now();
@@ -83,10 +85,13 @@ void openPage (const std::string& page, std::function<void()> failed)
         [page, failed = std::move (failed)]
         {
             // The browser gets a unit of its own. Otherwise, if it used up the memory, systemd would end all
-            // programs in the unit of this one.
-            auto words = findBrowser (page);
-            words.insert (words.begin(), { "systemd-run", "--user", "--scope", "--quiet" });
-            if (! hasShown (std::move (words)) && ! hasShown ({ "xdg-open", page }))
+            // programs in the unit of this one. Some computers have no systemd, or not for this user.
+            const std::vector<std::string> unit{ "systemd-run", "--user", "--scope", "--quiet" };
+            auto trial = unit, words = findBrowser (page);
+            trial.emplace_back ("true");
+            if (hasWorked (std::move (trial)))
+                words.insert (words.begin(), unit.begin(), unit.end());
+            if (! hasWorked (std::move (words)) && ! hasWorked ({ "xdg-open", page }))
                 failed();
         })
         .detach();
