@@ -172,7 +172,7 @@ void RtpMidiClientDevice::invite (bool onDataPort, bool isLogged)
             address = remote.addresses[invitedAddress];
         if (! onDataPort && isLeftToOther (address))
             return;
-        if (! onDataPort && ! invitedPlaces.contains (address))
+        if (! onDataPort && address.isIP() && ! invitedPlaces.contains (address))
             invitedPlaces.add (address);
     }
     sendTo (address, packet, onDataPort, isLogged || Tarv::BLogger::instance()->logIO);
