@@ -134,9 +134,7 @@ TEST (Hub, keepsWhatItIsToldTogetherWithClose)
 
 TEST (Hub, saysIfItCouldNotSaveItsSettings)
 {
-    const auto noFolder = settingsPath + ".file";
-    std::ofstream (noFolder).put ('x');
-    LaunchedProgram running (hub ({ "-settings", noFolder + "/KSPlayer.tkss" }));
+    LaunchedProgram running (hub ({ "-settings", "/dev/null/KSPlayer.tkss" })); // not a folder
     ASSERT_TRUE (running.waitFor ("MIDIManager started."));
     EXPECT_THAT (secondStart ({ "-close" }),
                  AllOf (HasSubstr ("The last changes are lost"), Not (HasSubstr ("Done."))));
