@@ -11,7 +11,7 @@ namespace Tarv
 {
 
 // Notices when a network card of this computer loses its connection, and when it has one again. So the log
-// tells whose cable is loose: that of this computer, or that of a peer.
+// tells which cable is loose: that of this computer, or that of a peer.
 class CardLinks
 {
 public:

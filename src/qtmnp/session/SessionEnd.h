@@ -60,7 +60,7 @@ bool isFinalForServer (DisconnectCode);
 
 bool isOther (DisconnectCode); // true for `other` and for the more exact codes
 
-// For the log: who has ended the session with a peer, and why. `own` is the side of this computer.
+// For the log: which side has ended the session with a peer, and why. `own` is the side of this computer.
 Tarv::BString explainEnd (const SessionEnd&, ConnectionKind own, bool wasEstablished);
 
 // The text without " on client" and " on server".
